@@ -528,7 +528,8 @@ function openRecord({ entityType, entityId }: Change) {
       opId = idMadeFrom(parents),
     ): WorkspaceOperation {
       const clock = (ops.at(-1)?.clock ?? 0) + 1;
-      const made = { opId, actor, clock, entityType, entityId, patch: patch ?? {} };
+      const change = patch ? { patch } : { deleted: true as const };
+      const made = { opId, actor, clock, entityType, entityId, ...change };
       ops = mergeOperationLogs(ops, [made]);
       return made;
     },
@@ -603,6 +604,30 @@ test('a choice, a held text and what is still to be merged take nobody’s text 
     edit({ date: '2027-05-07' }, merged, 'carla');
     await merge();
     assert.equal(conflicts('ben').length, 1);
+  });
+  await t.test(
+    'whose text stands deletes the record, without having seen the other one',
+    async () => {
+      const { edit, merge, conflicts } = openRecord(list({}));
+      const start = edit({ title: 'Packing' });
+      edit({ title: 'Packing in June' }, [start]);
+      const bens = edit({ title: 'Packing in May' }, [start], 'ben');
+      await merge();
+      edit(undefined, [bens], 'ben');
+      const [conflict, ...others] = conflicts();
+      assert.deepEqual([conflict?.text, others], ['Packing in June', []]);
+      const { parents = [] } = conflict ?? {};
+      edit(undefined, parents, 'anna', idMadeFrom(parents, 'resolution'));
+      assert.deepEqual(conflicts(), []);
+    },
+  );
+  await t.test('two delete a record, and one of them had read it', async () => {
+    const { edit, conflicts } = openRecord(list({}));
+    const start = edit({ title: 'Packing' });
+    const carlas = edit({ title: 'Packing in June' }, [start], 'carla');
+    edit(undefined, [carlas], 'ben');
+    edit(undefined, [start]);
+    assert.deepEqual(conflicts('carla'), []);
   });
   await t.test('an earlier text is reapplied after a key change', async () => {
     const { edit, merge, conflicts } = openRecord(list({}));
