@@ -133,7 +133,7 @@ export function writersOfLine(
   const hasGivenUp = (writer: WorkspaceOperation): boolean =>
     since.some(
       ({ actor, opId }) =>
-        actor === writer.actor && hasWritten(workspace, workspace.writerOf(opId), [writer]),
+        actor === writer.actor && hasWritten(workspace, workspace.writerOf(opId), writer),
     );
   const comesBackAfter = (place: number): boolean =>
     theirs.changed.some((at) => has(seenBy(at), place) && !has(seenBy(at), choice) && stoodAt(at));

@@ -26,10 +26,9 @@ export function writerIn({ ops, writerOf }: LogWithWriters, edit: WorkspaceOpera
   return namedIn(historyOf(ops)('sheet', sheetOf(edit)).findLast(isStamp));
 }
 
-/** Whether somebody has written one of some edits, or may have, since nobody can name its writer. */
+/** Whether somebody has written an edit, or may have, since nobody can name its writer. */
 export const hasWritten = (
   workspace: LogWithWriters,
   writer: string | undefined,
-  edits: readonly WorkspaceOperation[],
-): boolean =>
-  writer !== undefined && edits.some((each) => ['', writer].includes(writerIn(workspace, each)));
+  edit: WorkspaceOperation,
+): boolean => writer !== undefined && ['', writer].includes(writerIn(workspace, edit));
