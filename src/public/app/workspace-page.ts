@@ -98,6 +98,7 @@ export function createWorkspacePage(
     store,
     account: page.account,
     redraw: page.render,
+    notify: toast,
     status: createSyncStatusArea(),
     onRefused: (status) =>
       void account.checkMemberships({ atOnce: status === 401 }).then(() => noteRefusal(status)),

@@ -152,6 +152,7 @@ export function makeDevice(): Device {
         store,
         account: () => ({ token: tokenOf(member, userId), organizations, user: { id: userId } }),
         redraw: () => undefined,
+        notify: (message) => messages.push(message),
         origin,
         clock,
         status: {
