@@ -136,7 +136,6 @@ export function createCallbacks(page: Page, modules: PageModules, currentPage: (
       getOrganizations: () => account().organizations,
       getWorkspace: workspace,
       account,
-      getRole,
       getToken,
       request,
       notify,

@@ -75,3 +75,10 @@ export function classifyVESKManagerIntent(utterance: unknown): ManagerIntent | n
   if (text.length > MAX_LENGTH) return null;
   return RULES.find(([, pattern]) => pattern.test(text))?.[0] ?? null;
 }
+
+/** The manager refuses any other order. Its route reads no more bytes, which are 700 characters in Chinese. */
+export function fitsManager(order: string): boolean {
+  const { length } = order.trim();
+  const bytes = new TextEncoder().encode(JSON.stringify(order)).length;
+  return length >= 12 && length <= 900 && bytes <= 2150;
+}
