@@ -3,10 +3,10 @@
 import { isFinished } from '../common/finished.js';
 import { textOf } from '../common/text.js';
 import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
+import { MERGE_ACTOR } from '../log/versions/ancestry.js';
 import { purchaseOf } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
 import { notePreview } from '../workforce/work-text.js';
-import { MERGE_ACTOR } from '../workspace/versions/ancestry.js';
 import { ICONS } from './pages.js';
 import { isOverdue, stateIcon } from './work-state.js';
 

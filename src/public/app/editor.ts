@@ -2,6 +2,7 @@
 
 import { messageOf } from '../common/text.js';
 import { type EntityType, getRecord } from '../log/core.js';
+import { mergeTexts } from '../log/versions/merge-texts.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
@@ -12,7 +13,6 @@ import { rememberMember } from '../ui/same-member.js';
 import { isSentAnyway } from '../ui/sent-change.js';
 import { watchTyping } from '../ui/typing.js';
 import { whoseLines } from '../workspace/last-writer.js';
-import { mergeTexts } from '../workspace/versions.js';
 import { looksConfidential } from './editor/confidential.js';
 import {
   createItemForm,

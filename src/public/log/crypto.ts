@@ -2,17 +2,15 @@
 // key. The node has the same in common/envelopes, with its own ciphers.
 
 import { fromBase64url, toBase64url } from '../common/base64url.js';
+import { type Infer, is } from '../common/shapes.js';
 import type { WorkspaceOperation } from './core.js';
 
 /** An organization key, ready for sealing and opening. */
 export type WorkspaceKey = Awaited<ReturnType<typeof crypto.subtle.importKey>>;
 
 /** One sealed operation as its writer makes it; `id` is the operation's `opId`. */
-export interface OperationEnvelope {
-  readonly id: string;
-  readonly iv: string;
-  readonly data: string;
-}
+export const Envelope = is.object({ id: is.text(), iv: is.text(), data: is.text() });
+export type OperationEnvelope = Infer<typeof Envelope>;
 
 /** A new organization key as text. */
 export const generateSecret = (): string => toBase64url(crypto.getRandomValues(new Uint8Array(32)));

@@ -8,7 +8,7 @@ import { is } from '../common/shapes.js';
 import { textOf } from '../common/text.js';
 import { type Author, NODE } from '../log/authorship.js';
 import type { WorkspaceOperation } from '../log/core.js';
-import { isOfKind } from './versions/ancestry.js';
+import { isOfKind } from '../log/versions/ancestry.js';
 
 const RELAY_ORIGIN = 'authenticated-relay-v1';
 

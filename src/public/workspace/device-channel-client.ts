@@ -3,10 +3,15 @@
 
 import { isUuid } from '../common/identifiers.js';
 import { is } from '../common/shapes.js';
-import { type OperationEnvelope, openJson, sealJson, type WorkspaceKey } from '../log/crypto.js';
+import {
+  Envelope,
+  type OperationEnvelope,
+  openJson,
+  sealJson,
+  type WorkspaceKey,
+} from '../log/crypto.js';
 import { channelAddress, closeQuietly, frameFields, isUsable } from './live-channel.js';
 import { makeOutgoingQueue } from './outgoing-queue.js';
-import { Envelope } from './sync/relay-client.js';
 
 export const CHANNEL_CLOSED = 'Node offline; persistent sync remains available';
 

@@ -9,8 +9,8 @@ import {
   recordsOf,
   type WorkspaceOperation,
 } from '../log/core.js';
+import { ancestryOf, has } from '../log/versions/ancestry.js';
 import { deletesSheetOf, idOf, trustedOperations, type WorkspaceState } from './state.js';
-import { ancestryOf, has } from './versions/ancestry.js';
 import { unseenBy } from './versions/deleted-sheets.js';
 
 /** What others did since to the record of an edit, or to the sheet of a cell. */

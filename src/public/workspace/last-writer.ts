@@ -4,10 +4,10 @@ import { readMembers } from '../accounts/account-ui/answers.js';
 import { textOf } from '../common/text.js';
 import { NODE } from '../log/authorship.js';
 import { type EntityType, historyOf } from '../log/core.js';
+import { MERGE_ACTOR } from '../log/versions/ancestry.js';
 import { mayReachNode } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import { pause } from '../ui/pause.js';
-import { MERGE_ACTOR } from './versions/ancestry.js';
 import { writerIn } from './versions.js';
 
 /** The member's own text, such as one from another device. */

@@ -21,9 +21,9 @@ import {
   itemsByType,
   nextLogicalClock,
 } from '../../public/log/core.js';
+import { idMadeFrom, MERGE_ACTOR } from '../../public/log/versions/ancestry.js';
 import { creditsIn } from '../../public/workforce/credit.js';
 import { approvalOf } from '../../public/workforce/vouched.js';
-import { idMadeFrom, MERGE_ACTOR } from '../../public/workspace/versions/ancestry.js';
 import { requestOf } from '../support/accounts.js';
 import { openMissions, stepFor } from '../support/missions.js';
 import { LESSON, QUESTION } from '../support/workforce.js';

@@ -6,8 +6,8 @@ import { test } from 'node:test';
 import { sealOperation } from '../../node-runtime/common/envelopes.js';
 import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
 import { historyOf } from '../../public/log/core.js';
-import { idMadeFrom } from '../../public/workspace/versions/ancestry.js';
-import { mergesDueIn } from '../../public/workspace/versions/merges.js';
+import { idMadeFrom } from '../../public/log/versions/ancestry.js';
+import { mergesDueIn } from '../../public/log/versions/merges.js';
 import { refuses } from '../support/accounts.js';
 import { openWorkforce } from '../support/workforce.js';
 

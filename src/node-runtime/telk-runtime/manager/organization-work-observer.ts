@@ -7,7 +7,7 @@ import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { TEMPLATES } from '../../../public/documents/wovent-templates/templates.js';
 import type { StandingOf } from '../../../public/log/authorship.js';
 import { historyOf, itemsByType, type OperationLog } from '../../../public/log/core.js';
-import { timeOfClock } from '../../../public/workspace/edit-clocks.js';
+import { timeOfClock } from '../../../public/log/edit-clocks.js';
 import type { ByOpId, VerifiedWriter } from '../../workspace/organization-loader.js';
 import { withoutAccents } from '../work-basis/organization-work-context/benign-text.js';
 import { isInFirstRow } from '../work-basis/organization-work-context/sheet-sample.js';

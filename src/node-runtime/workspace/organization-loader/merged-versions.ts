@@ -3,8 +3,8 @@
 
 import { setImmediate } from 'node:timers/promises';
 import { historyOf, type OperationLog, type WorkspaceOperation } from '../../../public/log/core.js';
-import { ancestryOf, isMerge } from '../../../public/workspace/versions/ancestry.js';
-import { versionsMergedBy } from '../../../public/workspace/versions/merges.js';
+import { ancestryOf, isMerge } from '../../../public/log/versions/ancestry.js';
+import { versionsMergedBy } from '../../../public/log/versions/merges.js';
 
 /** So many are worked out at a time. An editor could forge thousands, and others wait for the organization. */
 const MOST_AT_ONCE = 500;

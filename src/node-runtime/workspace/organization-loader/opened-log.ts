@@ -6,7 +6,7 @@ import { deepFreeze } from '../../../public/common/frozen.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
 import type { EntityType, OperationLog, WorkspaceOperation } from '../../../public/log/core.js';
-import { isMerge } from '../../../public/workspace/versions/ancestry.js';
+import { isMerge } from '../../../public/log/versions/ancestry.js';
 import { openEnvelope } from '../../common/envelopes.js';
 import type { ReadableRoom } from '../workspace-rooms.js';
 import { traceMerges } from './merged-versions.js';

@@ -2,6 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import { getRecord, type MaterializedRecord } from '../../log/core.js';
+import { mergeTexts } from '../../log/versions/merge-texts.js';
 import { FOUR_DIGIT_YEAR } from '../../ui/device-time.js';
 import { CLOSE_BUTTON, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
@@ -14,7 +15,6 @@ import { reveal } from '../../ui/reveal.js';
 import { roleIn } from '../../ui/roles.js';
 import { isSentAnyway } from '../../ui/sent-change.js';
 import { whoseLines } from '../../workspace/last-writer.js';
-import { mergeTexts } from '../../workspace/versions.js';
 import { type FormField, type FormTemplate, validateForm } from '../form-catalog.js';
 import { createMemberDialog } from '../member-dialog.js';
 import type { WorkToolsOptions } from './options.js';

@@ -5,6 +5,7 @@ import { type Member, readMembers } from '../../accounts/account-ui/answers.js';
 import { fromBase64 } from '../../common/base64url.js';
 import { type Infer, is, read } from '../../common/shapes.js';
 import { messageOf } from '../../common/text.js';
+import { mergeTexts } from '../../log/versions/merge-texts.js';
 import { attempt, CLOSE_ACTION } from '../../ui/dialogs.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
@@ -13,7 +14,6 @@ import { byName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { mergeOpenEdit } from '../../ui/open-edit.js';
 import { SAVED_EARLIER } from '../../workspace/last-writer.js';
-import { mergeTexts } from '../../workspace/versions.js';
 import { PrivateAttachment } from '../record-rules.js';
 import {
   contentField,

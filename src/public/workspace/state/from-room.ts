@@ -1,9 +1,9 @@
 // Takes in what the room holds. An edit of this device gives way to another one under its id.
 
 import { historyOf, validOperation, type WorkspaceOperation } from '../../log/core.js';
+import { isMerge } from '../../log/versions/ancestry.js';
 import { heldForAnybody, holdEdits } from '../held-edits.js';
 import { byId, displacedEdits, isDisplaced, madeAgain } from '../taken-ids.js';
-import { isMerge } from '../versions/ancestry.js';
 import { markReviewed, showHeldEditsTo } from './held.js';
 import {
   assign,

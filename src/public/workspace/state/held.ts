@@ -1,9 +1,9 @@
 // The steps that hold edits back for their members' review, and those that settle them.
 
 import type { WorkspaceOperation } from '../../log/core.js';
+import { isMerge } from '../../log/versions/ancestry.js';
 import type { KeyEpochQuarantine } from '../../ui/page.js';
 import { groupByMember, heldForAnybody, holdEdits } from '../held-edits.js';
-import { isMerge } from '../versions/ancestry.js';
 import { assign, idOf, type Operations, type WorkspaceState } from './record.js';
 
 /**

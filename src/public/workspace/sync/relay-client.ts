@@ -8,6 +8,7 @@ import { isAdmissibleOperation } from '../../log/admission.js';
 import { newOperation, type WorkspaceOperation } from '../../log/core.js';
 import {
   decryptOperation,
+  Envelope,
   encryptOperation,
   type OperationEnvelope,
   type WorkspaceKey,
@@ -176,8 +177,6 @@ const PushAnswer = is.object({ accepted: is.integer() });
 export function requireAccepted(reply: unknown): void {
   read(PushAnswer, reply, unavailable);
 }
-
-export const Envelope = is.object({ id: is.text(), iv: is.text(), data: is.text() });
 
 const PullAnswer = is.object({
   messages: is.list(Envelope),

@@ -11,11 +11,12 @@ import {
   mergeOperationLogs,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
+import { idMadeFrom, isMerge, MERGE_ACTOR } from '../../../public/log/versions/ancestry.js';
+import { mergeTexts } from '../../../public/log/versions/merge-texts.js';
+import { mergesDueIn, parentsIn } from '../../../public/log/versions/merges.js';
 import type { Change } from '../../../public/ui/page.js';
 import { mergeTrusted, newWorkspace, takeFromRoom } from '../../../public/workspace/state.js';
-import { idMadeFrom, isMerge, MERGE_ACTOR } from '../../../public/workspace/versions/ancestry.js';
-import { mergesDueIn, parentsIn } from '../../../public/workspace/versions/merges.js';
-import { conflictsOf, mergeTexts, writerIn } from '../../../public/workspace/versions.js';
+import { conflictsOf, writerIn } from '../../../public/workspace/versions.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';
 import {
   ANNA,

@@ -14,7 +14,7 @@ import {
   newOperation,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
-import { dateEdits } from '../../../public/workspace/edit-clocks.js';
+import { dateEdits } from '../../../public/log/edit-clocks.js';
 import { nodesOwn } from '../../support/authorship.js';
 
 type Fields = Readonly<Record<string, unknown>>;

@@ -1,11 +1,9 @@
-// The node runs this module too.
-
 // A text as its lines. Each line keeps a slot, also where it is moved. Whoever changes a line puts the next text into its
 // slot, and whoever removes it puts nothing there. So an edit is compared only with the text from which it was made, and
 // what a version shows, which lines are contested and who wrote them all follow from the edits in it.
 
 import { textOf } from '../../common/text.js';
-import type { WorkspaceOperation } from '../../log/core.js';
+import type { WorkspaceOperation } from '../core.js';
 import { type Ancestry, has, isMerge, isOfKind, lastOf, only, type Places } from './ancestry.js';
 import { hunksOf, pairLines } from './changed-lines.js';
 import { isSame, linesOf } from './written-fields.js';

@@ -1,10 +1,8 @@
-// The node runs this module too.
-
 // The clocks of what somebody has just done. A clock that only counted changes would let the busier of
 // two devices win over the later one. So an edit's clock is at least the time at which it was made, and
 // still above everything that its member had seen.
 
-import { mergeOperationLogs, type WorkspaceOperation } from '../log/core.js';
+import { mergeOperationLogs, type WorkspaceOperation } from './core.js';
 
 const START = Date.UTC(2026, 0);
 /** Whole seconds would leave it to chance which of two quick edits wins. */

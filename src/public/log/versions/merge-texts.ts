@@ -1,6 +1,6 @@
 // Merges two texts that were made from the same one, such as what is typed in a dialog and what others have saved meanwhile.
 
-import { newOperation, type WorkspaceOperation } from '../../log/core.js';
+import { newOperation, type WorkspaceOperation } from '../core.js';
 import { idMadeFrom } from './ancestry.js';
 import { versionsOf } from './record-versions.js';
 import { isShareable, isWritten } from './written-fields.js';

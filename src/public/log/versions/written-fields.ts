@@ -1,5 +1,3 @@
-// The node runs this module too.
-
 // The fields of records in which people write.
 
 import { readAmount } from '../../common/amounts.js';

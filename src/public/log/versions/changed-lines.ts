@@ -1,5 +1,3 @@
-// The node runs this module too.
-
 // Which lines have changed between two texts.
 
 export type Lines = readonly string[];
