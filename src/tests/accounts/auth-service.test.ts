@@ -350,6 +350,36 @@ test('invitations bring people into an organization once', async (t) => {
   await invite({ email: 'dee@example.org' });
 });
 
+test('a code lets nobody in once its maker may not invite any more or has a new password', async (t) => {
+  const { call, register, createOrganization, admit, root, clock } = openAccounts(t);
+  const [ada, bo, cy, guest] = await Promise.all(['Ada', 'Bo', 'Cy', 'Guest'].map(register));
+  assert.ok(ada && bo && cy && guest);
+  const { id } = await createOrganization(ada.token, 'Choir');
+  for (const { token } of [bo, cy]) await admit(ada.token, id, token, 'admin');
+  const invite = async ({ token }: { readonly token: string }) =>
+    (await call('POST', `/api/orgs/${id}/invitations`, token)).code;
+  const redeem = (code: unknown) => call('POST', '/api/invitations/redeem', guest.token, { code });
+  const codes = [await invite(bo), await invite(cy), await invite(ada)];
+  for (let count = 0; count < 35; count += 1) await invite(bo);
+
+  await call('PATCH', `/api/orgs/${id}/members/${bo.id}`, ada.token, { role: 'viewer' });
+  const newPassword = `${PASSWORD} 2`;
+  await call('POST', '/api/auth/password', cy.token, { currentPassword: PASSWORD, newPassword });
+  const { recoveryCode, path, challenge } = makeChallenge(root, ada, clock.now);
+  mkdirSync(join(root, 'auth-recovery'));
+  writeFileSync(path, JSON.stringify(challenge));
+  const { email } = ada;
+  await call('POST', '/api/auth/recover', undefined, { email, recoveryCode, newPassword });
+  for (const code of codes) {
+    await refuses(redeem(code), 400, 'Invitation invalid, expired or already used');
+  }
+
+  // Nor do those codes count among the ones that others still wait for.
+  const addressed = { email: guest.email };
+  const { code } = await call('POST', `/api/orgs/${id}/invitations/email`, cy.token, addressed);
+  await redeem(code);
+});
+
 test('an invitation is written without converting thousands of earlier ones again', async (t) => {
   const { call, register, createOrganization, file } = openAccounts(t);
   const ada = await register('Ada');

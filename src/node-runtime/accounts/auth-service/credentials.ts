@@ -27,6 +27,25 @@ interface HashedChange<Hashed, Answer> {
   readonly afterSave?: (user: UserRecord) => Promise<void>;
 }
 
+/**
+ * Ends all that somebody else may have got with the old password: sessions, and codes with which strangers
+ * could still join.
+ */
+function replacePassword(
+  database: AccountDatabase,
+  user: UserRecord,
+  changes: Partial<UserRecord>,
+  keptSession: string | null = null,
+): void {
+  database.users = changeRow(database.users, user, { ...changes, mustChangePassword: false });
+  database.sessions = database.sessions.filter(
+    ({ userId, hash }) => userId !== user.id || hash === keptSession,
+  );
+  database.invites = database.invites.filter(
+    ({ createdBy, used }) => createdBy !== user.id || used,
+  );
+}
+
 export function createCredentials(root: string, accounts: AccountStore, from: Sources) {
   /**
    * Hashing takes long, so it happens while others use the accounts. If the password changed meanwhile,
@@ -128,12 +147,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         return hashPassword(newPassword, { formerSalt: user.salt });
       },
       apply(database, user, hashed) {
-        database.users = changeRow(database.users, user, {
-          ...hashed,
-          mustChangePassword: false,
-          passwordUpdated: from.now(),
-        });
-        database.sessions = database.sessions.filter(({ userId }) => userId !== user.id);
+        replacePassword(database, user, { ...hashed, passwordUpdated: from.now() });
         return {
           ok: true,
           recovered: true,
@@ -157,13 +171,8 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         return hashPassword(newPassword, { formerSalt: user.salt });
       },
       apply(database, user, hashed) {
-        const changes = { ...hashed, mustChangePassword: false };
-        const presented = presentedHash(request);
-        database.users = changeRow(database.users, user, changes);
-        database.sessions = database.sessions.filter(
-          ({ userId, hash }) => userId !== user.id || hash === presented,
-        );
-        return { ok: true, user: publicUser({ ...user, ...changes }) };
+        replacePassword(database, user, hashed, presentedHash(request));
+        return { ok: true, user: publicUser({ ...user, mustChangePassword: false }) };
       },
     });
   }
