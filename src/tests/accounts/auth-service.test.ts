@@ -202,6 +202,29 @@ test('a stranger’s burst keeps nobody from signing in or creating an account',
   }
 });
 
+test('thousands of wrong passwords from a network lock out nobody there but whom they are tried for', async (t) => {
+  const { auth, register } = openAccounts(t);
+  const [ada, ben] = [await register('Ada'), await register('Ben')];
+  const send = (limit: string, path: string, body: object, token?: string) => {
+    const headers = { ...requestOf(token).headers, 'x-password-limit': limit };
+    return auth.handle({ method: 'POST', headers }, new URL(`http://node/api/auth/${path}`), body);
+  };
+  const signIn = ({ email }: { readonly email: string }, limit: string, password = PASSWORD) =>
+    send(limit, 'login', { email, password });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  for (let tried = 0; tried < 10; tried += 1) {
+    await refuses(signIn(ada, 'REJECTED_DRY_RUN', 'a wrong one'), 401, 'Invalid credentials');
+  }
+  const tooMany = 'Too many sign-ins from your network at once. Wait a minute, then try again.';
+  const change = { currentPassword: PASSWORD, newPassword: `${PASSWORD} 2` };
+  await refuses(signIn(ada, 'REJECTED_DRY_RUN'), 429, tooMany);
+  await refuses(send('REJECTED_DRY_RUN', 'password', change, ada.token), 429, tooMany);
+  await signIn(ben, 'REJECTED_DRY_RUN');
+  await signIn(ada, 'PASSED');
+  t.mock.timers.tick(60_000);
+  await signIn(ada, 'REJECTED_DRY_RUN');
+});
+
 test('a new password signs out everybody else who used the old one', async (t) => {
   const { call, register, file } = openAccounts(t);
   const ada = await register('Ada');

@@ -9,7 +9,7 @@ import { readJsonFile, removeFile } from '../../common/files.js';
 import { refusal } from '../../common/refusal.js';
 import { type AccountStore, userByEmail } from './database.js';
 import { changeRow } from './lists.js';
-import { hashPassword, isNewPassword, matchesPassword } from './passwords.js';
+import { hashPassword, isNewPassword, limitTries, matchesPassword } from './passwords.js';
 import { cleanEmail, cleanPerson, emailOk, firstWord, givenText, validPerson } from './people.js';
 import type { CallerRequest } from './principals.js';
 import type { AccountDatabase, UserRecord } from './records.js';
@@ -103,6 +103,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         return user;
       },
       async hash(user) {
+        limitTries(request, user);
         if (!(await matchesPassword(givenText(body.password), user, request)))
           throw invalidCredentials();
       },
@@ -165,6 +166,7 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
     return change({
       find: (database) => authenticate(database, request, from.now()),
       async hash(user) {
+        limitTries(request, user);
         if (!(await matchesPassword(givenText(body.currentPassword), user))) {
           throw refusal(403, 'Current password incorrect');
         }

@@ -1,6 +1,7 @@
 import { randomBytes, scrypt } from 'node:crypto';
 import { sameSecret } from '../../common/digests.js';
 import { aborted, createQueueLock } from '../../common/queue-lock.js';
+import { refusal } from '../../common/refusal.js';
 import type { CallerRequest } from './principals.js';
 import type { UserRecord } from './records.js';
 
@@ -61,6 +62,29 @@ export async function hashPassword(
 ) {
   const salt = randomBytes(16).toString('hex');
   return { salt, passwordHash: await inOwnQueue(formerSalt, password, salt, request) };
+}
+
+/** Where the gateway says whether somebody's network has tried too many passwords lately, in nginx's words. */
+const LIMIT_HEADER = 'x-password-limit';
+const TRIES_A_MINUTE = 10;
+const MINUTE_MS = 60_000;
+const tries = new Map<string, number>();
+
+/**
+ * Limits how often a password can be tried from such a network, for each account by itself: somebody there who
+ * tries thousands for one account must not keep the others from theirs.
+ */
+export function limitTries({ headers }: CallerRequest, { id }: Pick<UserRecord, 'id'>): void {
+  if (!String(headers[LIMIT_HEADER]).startsWith('REJECTED')) return;
+  const tried = tries.get(id) ?? 0;
+  if (tried === TRIES_A_MINUTE) {
+    throw refusal(
+      429,
+      'Too many sign-ins from your network at once. Wait a minute, then try again.',
+    );
+  }
+  if (tried === 0) setTimeout(() => tries.delete(id), MINUTE_MS).unref();
+  tries.set(id, tried + 1);
 }
 
 export const matchesPassword = async (
