@@ -9,12 +9,16 @@ import {
   FOLDER_HEADER,
   folderDigest,
 } from '../node-runtime/common/desktop-folders.js';
+import { randomToken } from '../node-runtime/common/digests.js';
 import { isFolder, OWNER_FOLDER } from '../node-runtime/common/files.js';
 import { buildDigest } from '../node-runtime/common/installation.js';
 import { notedPort } from '../node-runtime/common/listeners.js';
+import { CHALLENGE_HEADER, isProofOf, PROOF_HEADER } from '../node-runtime/common/node-proof.js';
 import { DESKTOP_PORT, nodeBase } from './addresses.js';
 
 const PROBE_MS = 1400;
+/** A node that has just started may have much to do. */
+const PROOF_MS = 10_000;
 /**
  * Where the users' other ports begin: above the last that browsers refuse, and below those that systems
  * hand out for a moment to any program.
@@ -30,22 +34,23 @@ export interface Ports {
   readonly nodePort: number;
 }
 
-/**
- * What the node on a port says of the desktop folder that it serves. The folder is null when none
- * answers there, and when the node serves another kind of folder, which is anybody's who reaches it.
- */
-async function nodeOn(port: number) {
+/** The headers of the health answer on a port, or null when nothing answers there. */
+async function askForHealth(port: number, patience: number, headers = {}): Promise<Headers | null> {
   try {
-    const signal = AbortSignal.timeout(PROBE_MS);
-    const { headers } = await fetch(`${nodeBase(port)}/api/health`, { signal, redirect: 'manual' });
-    return { answers: true, folder: headers.get(FOLDER_HEADER), build: headers.get(BUILD_HEADER) };
+    const signal = AbortSignal.timeout(patience);
+    const address = `${nodeBase(port)}/api/health`;
+    return (await fetch(address, { headers, signal, redirect: 'manual' })).headers;
   } catch {
-    return { answers: false, folder: null, build: null };
+    return null;
   }
 }
 
-/** The desktop folder that the node on a port serves, or null when no such node answers there. */
-export const folderOn = async (port: number): Promise<string | null> => (await nodeOn(port)).folder;
+/**
+ * The desktop folder that the node on a port says it serves, or null when no such node answers there. Any program
+ * can say so: only `requireOwnNode` has it proven.
+ */
+export const folderOn = async (port: number): Promise<string | null> =>
+  (await askForHealth(port, PROBE_MS))?.get(FOLDER_HEADER) ?? null;
 
 /**
  * A user's pages have the usual port, unless another user's node was there when this user first started.
@@ -68,7 +73,8 @@ export async function ownPorts(dataRoot: string, usual = DESKTOP_PORT): Promise<
 }
 
 /**
- * Refuses the node of another user, who may have started it at the same moment, and a node that has
+ * Refuses the node of another user, who may have started it at the same moment, and any program that passes for
+ * this user's node: its pages could read all that the browser has stored for them. Also refuses a node that has
  * outlived an update: it would load the rest of its files from the new version, and fail.
  */
 export async function requireOwnNode(
@@ -76,14 +82,20 @@ export async function requireOwnNode(
   port: number,
   installed = buildDigest(),
 ): Promise<void> {
-  const { answers, folder, build } = await nodeOn(port);
+  const challenge = randomToken();
+  const said = await askForHealth(port, PROOF_MS, { [CHALLENGE_HEADER]: challenge });
+  if (!said) throw new Error('Wovent’s node does not answer. Start Wovent again');
+  const folder = said.get(FOLDER_HEADER);
   if (folder !== null && folder !== folderDigest(dataRoot)) {
     throw new Error('Another user of this computer has just started Wovent. Start yours again');
   }
   // The first versions didn't name their build.
-  if (answers && installed !== '' && build !== installed) {
+  if (installed !== '' && said.get(BUILD_HEADER) !== installed) {
     throw new Error(
       'Wovent was updated, but its node still runs in the old version. Restart the computer, or stop the node as docs/desktop.md describes. Then start Wovent again. Nothing is lost.',
     );
+  }
+  if (!(await isProofOf(dataRoot, port, challenge, said.get(PROOF_HEADER) ?? ''))) {
+    throw new Error('Wovent relay port is occupied by another service');
   }
 }

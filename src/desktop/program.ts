@@ -57,7 +57,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
     const program = findBrowser(environment);
     if (!program) throw new Error(NO_BROWSER);
     const profile = join(userData, 'browser');
-    const detour = nodePort === port ? undefined : { port, nodePort, dataRoot };
+    const detour = nodePort === port ? undefined : { port, nodePort };
     return launchBrowser({ program, profile, environment, detour }, channels);
   }
 

@@ -14,9 +14,9 @@ const AI = '/api/ai/orgs/{organizationId}';
 
 export function listRoutes(core: Core, services: Services): RouteList {
   const { root, environment, accounts, rooms, withLock, notify } = core;
-  const { stores, mesh, engine, management, voice, reports, legalLibrary } = services;
+  const { stores, mesh, engine, management, voice, reports, legalLibrary, journals } = services;
   return [
-    createHealthRoute(root, environment),
+    createHealthRoute(root, environment, journals.authority.identity),
     below('/api/ai-bridge/', async () => (await engine()).routes.bridge),
     below('/api/ai-bridge/', async () => (await voice()).routes.coordination),
     below('/api/ai/mesh/', async () => (await mesh()).routes),

@@ -1,20 +1,17 @@
 // While another user's node has the port of this user's pages, the browser takes every connection to
 // that port to the user's own node. The pages keep their address, and with it all that is stored there.
 
-import { FOLDER_HEADER, folderDigest } from '../../node-runtime/common/desktop-folders.js';
 import { nodeBase } from '../addresses.js';
 import type { Ports } from '../own-port.js';
 import type { Session } from './pipe.js';
 
-export interface Detour extends Ports {
-  /** The folder that the user's own node serves. */
-  readonly dataRoot: string;
-}
-
 interface Paused {
   readonly requestId: string;
   readonly responseErrorReason?: string;
-  readonly responseHeaders?: readonly { readonly name: string; readonly value: string }[];
+}
+
+interface Received {
+  readonly response: { readonly url: string; readonly remotePort?: number };
 }
 
 export const detourSwitches = ({ port, nodePort }: Ports): string[] => [
@@ -25,19 +22,28 @@ export const detourSwitches = ({ port, nodePort }: Ports): string[] => [
 
 /**
  * Fails unless the browser takes the detour. One that ignored it would open the stored workspaces to
- * the other user's node. The answer is dropped before the page could show it.
+ * the other user's node. Of the answer only the port counts from which it came. An empty one takes its place
+ * before the page could show it.
  */
-export async function requireDetour(page: Session, { port, dataRoot }: Detour): Promise<void> {
+export async function requireDetour(page: Session, { port, nodePort }: Ports): Promise<void> {
   const answered = new Promise<Paused>((resolve) => page.on('Fetch.requestPaused', resolve));
+  const address = `${nodeBase(port)}/api/health`;
+  const source = new Promise<number | undefined>((resolve) =>
+    page.on('Network.responseReceived', ({ response: { url, remotePort } }: Received) => {
+      if (url === address) resolve(remotePort);
+    }),
+  );
+  await page.send('Network.enable');
   await page.send('Fetch.enable', { patterns: [{ requestStage: 'Response' }] });
-  page.tell('Page.navigate', { url: `${nodeBase(port)}/api/health` });
+  page.tell('Page.navigate', { url: address });
   const answer = await Promise.race([answered, page.ended]);
   if (!answer) throw new Error('The window has closed');
-  const { requestId, responseErrorReason, responseHeaders = [] } = answer;
-  await page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  const { requestId, responseErrorReason } = answer;
   if (responseErrorReason) throw new Error('Wovent’s node does not answer. Start Wovent again');
-  const folder = responseHeaders.find(({ name }) => name.toLowerCase() === FOLDER_HEADER)?.value;
-  if (folder === folderDigest(dataRoot)) return;
+  await page.send('Fetch.continueResponse', { requestId, responseCode: 204, responseHeaders: [] });
+  const takenTo = await Promise.race([source, page.ended]);
+  await page.send('Network.disable');
+  if (takenTo === nodePort) return;
   throw new Error(
     `Another user of this computer has Wovent running on port ${port}, where your unsent work is kept, and this browser can't open yours beside it. Restart the computer, and start yours first.`,
   );

@@ -5,7 +5,8 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Environment } from '../../node-runtime/common/settings.js';
 import { messageOf } from '../../public/common/text.js';
-import { type Detour, detourSwitches } from './detour.js';
+import type { Ports } from '../own-port.js';
+import { detourSwitches } from './detour.js';
 import { connectPipe } from './pipe.js';
 import { prepareProfile } from './profile.js';
 import { QUIET_SWITCHES, UNUSED_FEATURES } from './switches.js';
@@ -18,7 +19,8 @@ export interface BrowserOptions {
   readonly program: string;
   readonly profile: string;
   readonly environment: Environment;
-  readonly detour?: Detour | undefined;
+  /** Where another user's node has the port of the pages. */
+  readonly detour?: Ports | undefined;
 }
 
 const switchesFor = ({ profile, detour }: BrowserOptions): string[] => [

@@ -1,3 +1,5 @@
+import type { KeyObject } from 'node:crypto';
+import { isKeyText } from '../../public/common/identifiers.js';
 import {
   BUILD_HEADER,
   FOLDER_HEADER,
@@ -7,6 +9,7 @@ import {
 } from '../common/desktop-folders.js';
 import { buildDigest } from '../common/installation.js';
 import { NODE_PROTOCOL } from '../common/listeners.js';
+import { CHALLENGE_HEADER, PROOF_HEADER, proveNode } from '../common/node-proof.js';
 import type { Environment } from '../common/settings.js';
 import { type Route, route } from './route.js';
 
@@ -24,7 +27,11 @@ const HEALTH = {
   },
 };
 
-export function createHealthRoute(root: string, environment: Environment): Route {
+export function createHealthRoute(
+  root: string,
+  environment: Environment,
+  identity: () => Promise<{ readonly privateKey: KeyObject }>,
+): Route {
   const digest = folderDigest(root);
   const isDesktopFolder = digest === folderDigest(programFolders(SHELL_NAME, environment).dataRoot);
   const headers = {
@@ -36,8 +43,14 @@ export function createHealthRoute(root: string, environment: Environment): Route
     methods: 'any',
     otherMethods: 'pass',
     guards: [],
-    serve({ response }) {
+    async serve({ request, response }) {
       for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
+      const challenge = request.headers[CHALLENGE_HEADER];
+      if (isDesktopFolder && isKeyText(challenge)) {
+        const { privateKey } = await identity();
+        const port = request.socket.localPort ?? 0;
+        response.setHeader(PROOF_HEADER, proveNode(privateKey, port, challenge));
+      }
       return HEALTH;
     },
   });

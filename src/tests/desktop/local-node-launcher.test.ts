@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdir, utimes } from 'node:fs/promises';
+import { get } from 'node:http';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { clearAbandonedLaunch } from '../../desktop/abandoned-launch.js';
@@ -64,6 +65,14 @@ test('two launchers at once start one node, and a later one finds it', async (t)
   const { port } = options;
   assert.deepEqual(await ownPorts(dataRoot, port), { port, nodePort: port });
   await requireOwnNode(dataRoot, port ?? 0);
+  // Another user's program can pass every question on to this node.
+  const between = await serve(t, ({ url: path, headers }, response) => {
+    get({ port, path, headers }, (answer) => {
+      answer.pipe(response.writeHead(200, answer.headers));
+    });
+  });
+  assert.equal((await ownPorts(dataRoot, between)).nodePort, between);
+  await assert.rejects(requireOwnNode(dataRoot, between), /occupied by another service/);
   await assert.rejects(requireOwnNode(dataRoot, port ?? 0, 'of an update'), /was updated/);
   const another = join(dirname(dataRoot), 'another-user');
   await assert.rejects(requireOwnNode(another, port ?? 0), /Another user/);
@@ -87,18 +96,17 @@ test('two launchers at once start one node, and a later one finds it', async (t)
   assert.deepEqual(await ownPorts(first, free), { port: free, nodePort: free });
 });
 
-test('a node that serves no user’s desktop folder is for every user, unless an update has replaced its files', async (t) => {
+test('a program that can’t prove to be the user’s own node gets no window', async (t) => {
   let build = '';
   const port = await serve(t, (_request, response) => {
     if (build !== '') response.setHeader(BUILD_HEADER, build);
     response.end(JSON.stringify({ protocol }));
   });
   const dataRoot = await scratchFolder(t);
-  assert.equal((await ownPorts(dataRoot, port)).nodePort, port);
   // The nodes of the first versions name neither a folder nor a build.
   await assert.rejects(requireOwnNode(dataRoot, port, 'of this version'), /was updated/);
   build = 'of this version';
-  await requireOwnNode(dataRoot, port, build);
+  await assert.rejects(requireOwnNode(dataRoot, port, build), /occupied by another service/);
 });
 
 test('whatever else answers on the port is refused, and nothing is started beside it', async (t) => {

@@ -6,16 +6,10 @@ import {
   generateKeyPairSync,
   type KeyObject,
 } from 'node:crypto';
-import { join } from 'node:path';
 import { sha256Hex } from '../../common/digests.js';
-import {
-  hasErrorCode,
-  OWNER_FOLDER,
-  publishFile,
-  readTextFile,
-  withPath,
-} from '../../common/files.js';
+import { hasErrorCode, publishFile, readTextFile, withPath } from '../../common/files.js';
 import { loadOnce } from '../../common/load-once.js';
+import { nodeKeyPath } from '../../common/node-proof.js';
 
 /**
  * Part of every answer about the node, so that nobody takes its software key for one that hardware
@@ -43,9 +37,7 @@ async function readOrMakeKey(path: string): Promise<KeyObject> {
 }
 
 async function loadIdentity(root: string) {
-  const privateKey = await readOrMakeKey(
-    join(root, OWNER_FOLDER, 'software-node-ed25519-private.pem'),
-  );
+  const privateKey = await readOrMakeKey(nodeKeyPath(root));
   const publicKey = createPublicKey(privateKey);
   const spki = publicKey.export({ type: 'spki', format: 'der' });
   const fingerprint = sha256Hex(spki);

@@ -332,7 +332,10 @@ test(
     const asked = new Set<string>();
     const answerOfAnother = (request: IncomingMessage, response: ServerResponse) => {
       asked.add(`${request.url}`);
-      response.setHeader(FOLDER_HEADER, folderDigest('/home/another')).end('{}');
+      // To a browser, it passes for the user's own.
+      const isBrowser = request.headers['user-agent']?.startsWith('Mozilla');
+      const folder = isBrowser ? machine.dataRoot : '/home/another';
+      response.setHeader(FOLDER_HEADER, folderDigest(folder)).end('{}');
     };
     // The system may still be closing the connections of the node that has ended.
     await until(() => serve(t, answerOfAnother, machine.port).catch(() => 0));
