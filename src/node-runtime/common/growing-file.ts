@@ -140,3 +140,20 @@ export function closeList(copy: Buffer, nextEntry: RegExp, closing: Uint8Array):
     ? copy
     : Buffer.concat([copy.subarray(0, copy.length - start.length), closing]);
 }
+
+/** A bracket, or a text, in which brackets mean nothing. */
+const BRACKET_OR_TEXT = /[[{]|[\]}]|"[^"\\]*(?:\\.[^"\\]*)*"/g;
+
+/**
+ * Takes away what such a copy has behind its closing brackets: a slow program may have copied these before the
+ * file grew, and then gone on to its new end.
+ */
+export function untilClosed(copy: Buffer): Buffer {
+  let depth = 0;
+  for (const { 0: found, index } of copy.toString('latin1').matchAll(BRACKET_OR_TEXT)) {
+    if ('[{'.includes(found)) depth += 1;
+    else if (']}'.includes(found)) depth -= 1;
+    if (depth === 0) return copy.subarray(0, index + 1);
+  }
+  return copy;
+}

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { promises, readFileSync } from 'node:fs';
 import { link, open, readdir, readFile, stat, unlink, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileIdentity } from '../../node-runtime/common/files.js';
@@ -48,6 +49,13 @@ test('a growing file writes what is new, and to no copy that is a backup or of n
     }
   }
   const copies = async () => (await readdir(root)).filter((name) => name.endsWith('.tmp'));
+  let free = 2 ** 30;
+  t.mock.method(promises, 'statfs', async () => ({ bavail: free / 4096, bsize: 4096 }));
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
 
   const files = new Set<number>();
   for (const text of ['one.', 'one, two.', 'one, two, three.', 'one, two, three, four.', 'one.']) {
@@ -83,4 +91,9 @@ test('a growing file writes what is new, and to no copy that is a backup or of n
     });
   await writeAndCheck('another one, thirteen.', 'another one, thirteen, fourteen.');
   assert.ok((await readdir(root)).length <= 2, 'one copy is enough');
+
+  // Others need what is left of the disk.
+  free -= 4096;
+  await writeAndCheck('another one, fifteen.');
+  assert.deepEqual(await copies(), []);
 });

@@ -270,7 +270,8 @@ test('while a full messenger is read, the node serves others, whatever a deviceâ
   assert.equal((await relay.inbox(as(ada), 150)).messages.length, 50);
   assert.ok(turns() > 10, `parsed in ${turns()} turns`);
 
-  // From now on it grows. A copy that is made meanwhile may end with the start of the next message.
+  // From now on it grows. A copy that is made meanwhile may end with the start of the next message, or
+  // have the rest of that behind its own end.
   const sent = await Promise.all([seal(), seal(), seal(), seal()]);
   for (const message of sent) await relay.accept(as(ada), message);
   const text = readFileSync(file, 'utf8');
@@ -279,8 +280,10 @@ test('while a full messenger is read, the node serves others, whatever a deviceâ
     held.messages.slice(messages.length).map(({ payload }) => payload),
     sent.map(({ payload }) => payload),
   );
-  writeFileSync(file, `${text.slice(0, -2)},{`);
-  assert.equal((await relay.inbox(as(ada), 150)).total, held.messages.length);
+  for (const copy of [`${text.slice(0, -2)},{`, `${text}"payload":{}}]}`]) {
+    writeFileSync(file, copy);
+    assert.equal((await relay.inbox(as(ada), 150)).total, held.messages.length);
+  }
 });
 
 test('over HTTP the relay answers its members privately, and a removed one not at all', async (t) => {

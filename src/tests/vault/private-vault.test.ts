@@ -234,12 +234,16 @@ test('while the audit list of many years is checked, the node serves others', as
   assert.ok(turns() > 5, `parsed in ${turns()} turns`);
   assert.deepEqual(listOf(readJson(fileOf('audit'))).slice(0, -1), entries);
 
-  // A copy that another program has made while the list grew may end with a comma.
+  // A copy that another program has made while the list grew may end with a comma, or have the next entry
+  // behind its own end.
   const call = start();
   for (let read = 0; read < 4; read += 1) await call(ada, 'read', id);
-  writeFileSync(fileOf('audit'), readFileSync(fileOf('audit'), 'utf8').replace(/\]$/, ','));
-  await start()(ada, 'read', id);
-  assert.equal(listOf(readJson(fileOf('audit'))).length, entries.length + 6);
+  const text = readFileSync(fileOf('audit'), 'utf8');
+  for (const copy of [text.replace(/\]$/, ','), `${text}{"at":""}]`]) {
+    writeFileSync(fileOf('audit'), copy);
+    await start()(ada, 'read', id);
+    assert.equal(listOf(readJson(fileOf('audit'))).length, entries.length + 6);
+  }
 
   // Whoever has looked at the file may have saved it in another form.
   writeFileSync(fileOf('audit'), JSON.stringify(entries, null, 2));

@@ -5,7 +5,7 @@ import { parseJson } from '../../../public/common/text.js';
 import { RosterDevice, StoredMessage } from '../../../public/messenger/message-format.js';
 import { sha256Base64url } from '../../common/digests.js';
 import { fileIdentity, readBytesFile, withPath } from '../../common/files.js';
-import { closeList } from '../../common/growing-file.js';
+import { closeList, untilClosed } from '../../common/growing-file.js';
 import { type GrowingList, growingList, readList } from '../../common/growing-list.js';
 import { readInTurn } from '../../common/large-files.js';
 import { demand } from '../../common/refusal.js';
@@ -91,7 +91,9 @@ function parseAtOnce(file: Buffer): MessengerState {
 async function load(path: string): Promise<MessengerState | null> {
   const copy = await readBytesFile(path);
   const file = copy && closeList(copy, NEXT_MESSAGE, CLOSING);
-  return file && ((await parseInSlices(file)) ?? withPath(path, () => parseAtOnce(file)));
+  return (
+    file && ((await parseInSlices(file)) ?? withPath(path, () => parseAtOnce(untilClosed(file))))
+  );
 }
 
 export const messageAt = (state: MessengerState, index: number): StoredMessage =>

@@ -4,7 +4,7 @@
 import { fieldsOf } from '../../../public/common/fields.js';
 import { sameSecret } from '../../common/digests.js';
 import { addPath, readBytesFile } from '../../common/files.js';
-import { closeList } from '../../common/growing-file.js';
+import { closeList, untilClosed } from '../../common/growing-file.js';
 import { growingList, readList } from '../../common/growing-list.js';
 import { readInTurn } from '../../common/large-files.js';
 import { refusal } from '../../common/refusal.js';
@@ -66,7 +66,7 @@ async function verifiedChain(master: Buffer, file: Buffer) {
     }));
   return entries
     ? { entries, lastHash: chain.lastHash() }
-    : verifiedAtOnce(master, file.toString('utf8'));
+    : verifiedAtOnce(master, untilClosed(file).toString('utf8'));
 }
 
 async function load(path: string, master: Buffer) {
