@@ -188,6 +188,10 @@ export function readAmount(whole: string): Amount | null {
   return { digits: isNegative ? `-${digits}` : digits, before, after, isGrouped, isInBrackets };
 }
 
+/** Whether a currency stands in front of a number, as in "$1,250": in English, where the comma divides thousands. */
+export const isInEnglish = (text: string): boolean =>
+  (readAmount(text)?.before ?? '').trim() !== '';
+
 /** A number as the calculator and other programs write it. */
 const PLAIN_NUMBER = /^-?[\d.]+(?:e[+-]?\d+)?$/;
 /** The most characters of a number. Longer rows of digits count as text. */

@@ -2,7 +2,7 @@
 // decimal one, and Chromium in English drops the commas, so that "12,50" becomes 1250. So what is written into
 // one is remembered, and read as a whole when its member goes on.
 
-import { readAmount } from '../common/amounts.js';
+import { isInEnglish, readAmount } from '../common/amounts.js';
 import { hasDecimalComma, hasPointsInThousands } from '../common/number-signs.js';
 
 /** What may have been written into a field: a text behind the one that stood there, or in its place. */
@@ -28,8 +28,9 @@ function readWritten(field: HTMLInputElement): void {
     .trim()
     .replace(/^-?(?=,)/, '$&0');
   const number = (readAmount(text) ?? readAmount(`${text} €`))?.digits;
-  // A German browser knows that "1,250" is little more than one.
-  const isUnderstood = text.includes(',') && field.value === text.replace(',', '.');
+  // A German browser knows that "1,250" is little more than one. "$1,250" isn't.
+  const isUnderstood =
+    text.includes(',') && field.value === text.replace(',', '.') && !isInEnglish(whole);
   if (!number || isUnderstood || number === field.value) return;
   field.value = number;
   field.dispatchEvent(new Event('input', { bubbles: true }));

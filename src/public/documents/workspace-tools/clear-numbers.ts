@@ -2,7 +2,7 @@
 // are written into it in a way that can be read only as they are meant. Left as they are, a total would take
 // them for a thousand times more or less.
 
-import { readAmount } from '../../common/amounts.js';
+import { isInEnglish, readAmount } from '../../common/amounts.js';
 import { hasDecimalComma, hasPointsInThousands } from '../../common/number-signs.js';
 import { enteredText, isCalculable } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
@@ -55,6 +55,8 @@ function withClearFormula(text: string): string {
 /** What the signs in somebody's numbers mean. */
 interface Signs {
   readonly hasDecimalComma: boolean;
+  /** Whether other numbers beside them show it, and not just the browser's language. */
+  readonly isProven: boolean;
   readonly hasPointsInThousands: boolean;
   /** Whether they do at least beside a currency: many Czechs write "1.250 Kč", and "1 250" without it. */
   readonly hasPointsInAmounts: boolean;
@@ -65,6 +67,7 @@ const CURRENCY = /^(?!.*\$).*[\p{L}\p{Sc}]/u;
 
 const signsOf = (language: string): Signs => ({
   hasDecimalComma: hasDecimalComma(language),
+  isProven: false,
   hasPointsInThousands: hasPointsInThousands(language),
   hasPointsInAmounts: hasDecimalComma(language),
 });
@@ -75,7 +78,10 @@ function ruleFor(text: string, signs: Signs) {
     // Semicolons stand between values where commas stand in numbers.
     return { clear: withClearFormula, isDue: signs.hasDecimalComma || text.includes(';') };
   }
-  if (text.includes(',')) return { clear: withClearComma, isDue: signs.hasDecimalComma };
+  if (text.includes(',')) {
+    const isDue = signs.hasDecimalComma && (signs.isProven || !isInEnglish(text));
+    return { clear: withClearComma, isDue };
+  }
   const isDue = signs.hasPointsInThousands || (signs.hasPointsInAmounts && CURRENCY.test(text));
   return { clear: withoutPoints, isDue };
 }
@@ -154,10 +160,10 @@ function signsIn(numbers: readonly string[], separator: string, language: string
   const points = areAmounts ? withPoint : [];
   // Only programs of countries with a decimal comma write semicolons.
   const isUsual = separator === ';' || own.hasDecimalComma;
-  const isCommaDecimal =
-    commas.length + points.length > 0
-      ? commas.length > points.length && (isUsual || !commas.every(isMaybeList))
-      : separator !== ',' && own.hasDecimalComma;
+  const isProven = commas.length + points.length > 0;
+  const isCommaDecimal = isProven
+    ? commas.length > points.length && (isUsual || !commas.every(isMaybeList))
+    : separator !== ',' && own.hasDecimalComma;
   // In French or Polish, blanks divide the thousands, and "2.114" is a room, unless "1.250,00" stands there too.
   const hasBlanksInThousands =
     own.hasDecimalComma &&
@@ -165,6 +171,7 @@ function signsIn(numbers: readonly string[], separator: string, language: string
     !commas.some((number) => number.includes('.'));
   return {
     hasDecimalComma: isCommaDecimal,
+    isProven,
     hasPointsInThousands: isCommaDecimal && !hasBlanksInThousands,
     hasPointsInAmounts: isCommaDecimal,
   };

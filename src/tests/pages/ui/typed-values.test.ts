@@ -192,13 +192,17 @@ test('a German thousand keeps its point', async (t) => {
 
       // A browser whose own texts are in German reads the comma by itself, which this one only pretends.
       const understood = await field.evaluate(async (input: HTMLInputElement) => {
-        const pasted = { bubbles: true, inputType: 'insertFromPaste', data: '1,250 kg' };
-        input.dispatchEvent(new InputEvent('beforeinput', pasted));
-        input.value = '1.250';
-        await new Promise((resolve) => setTimeout(resolve));
-        return input.value;
+        const values: string[] = [];
+        for (const data of ['1,250 kg', '$1,250']) {
+          const pasted = { bubbles: true, inputType: 'insertFromPaste', data };
+          input.dispatchEvent(new InputEvent('beforeinput', pasted));
+          input.value = '1.250';
+          await new Promise((resolve) => setTimeout(resolve));
+          values.push(input.value);
+        }
+        return values;
       });
-      assert.equal(understood, '1.250');
+      assert.deepEqual(understood, ['1.250', '1250']);
     });
   }
 });
