@@ -32,11 +32,34 @@ export function keptAsText(text: string, isTextInFile = false): string {
   return isFormula ? text : ` ${text}`;
 }
 
-/** Functions of other programs that fetch something from elsewhere or lead there, and calls of programs. */
-const OUTSIDE = /\b(?:WEBSERVICE|HYPERLINK|IMAGE|IMPORT[A-Z]+|RTD|DDE|CALL)\s*\(|\|[^|!]*!/i;
+/** How a formula begins in other programs, which may skip a tab or a quote before it. With a blank there, it is a text. */
+const BEGINS_FORMULA = /^(?! )["\s]*[=+@＝＋＠－-]/;
+/** A call of a function, or a reference to another sheet, file or program. "- Ada!" and "+49 (0)171" have neither. */
+const CALL_OR_REFERENCE = /\p{L}[\p{L}\d_.]*\s*\(|\S[!#|]\S/u;
 
 /**
- * Whether another program would reach beyond its file for a cell's text. An editor can have written it, or
- * somebody who has been removed since, and it could tell them what whoever exports the sheet has in it.
+ * Whether another program might reach beyond its file for a text. Each names its functions in its own language, so
+ * of all that begins with "=", only the formulas of the sheet itself certainly don't.
  */
-export const reachesOutside = (text: string): boolean => /^[=+@-]/.test(text) && OUTSIDE.test(text);
+function mayReachOutside(text: string): boolean {
+  if (!BEGINS_FORMULA.test(text)) return false;
+  const formula = text.normalize('NFKC').trim();
+  return (
+    !isCalculable(formula.replace(/^[=@]?/, '=')) &&
+    (formula.startsWith('=') || CALL_OR_REFERENCE.test(formula))
+  );
+}
+
+const asText = (text: string): string => (mayReachOutside(text) ? ` ${text}` : text);
+
+/** Where the next cell begins for a program that expects another sign than the comma between them. */
+const CELL_START = /(?<=[;\t\r\n])/;
+
+/**
+ * A cell's text for a CSV file. An editor can have written it, or somebody who has been removed since, and as a
+ * formula it could tell them what whoever exports the sheet has in it.
+ */
+export const withoutOutsideFormulas = (text: string): string =>
+  text.startsWith('=') && isCalculable(text)
+    ? text
+    : asText(text.split(CELL_START).map(asText).join(''));

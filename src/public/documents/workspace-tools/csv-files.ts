@@ -1,10 +1,10 @@
 // CSV files as spreadsheet programs and banks of many countries write them.
 
 import { hasDecimalComma } from '../../common/number-signs.js';
-import { keptAsText, reachesOutside } from '../formula-texts.js';
+import { keptAsText, withoutOutsideFormulas } from '../formula-texts.js';
 import { COLS, parseCsv, ROWS, toCsv } from '../spreadsheet-engine.js';
 import { withClearNumbers } from './clear-numbers.js';
-import type { Block } from './sheet-cells.js';
+import type { Block, Rows } from './sheet-cells.js';
 
 /** How many bytes of a file are read, and how many of its rows are searched for values beyond the grid. */
 const MOST_BYTES = 12 * 1024 * 1024;
@@ -57,8 +57,12 @@ function decodeText(bytes: Uint8Array, isCut: boolean, language: string) {
 
 const SAMPLE_LENGTH = 10_000;
 
-/** In case of doubt the first: texts and amounts have commas of their own. */
-const SEPARATORS = [';', '\t', '|', ','];
+/** In case of doubt the first. */
+const SEPARATORS = ['\t', '|', ',', ';'];
+/** The commas of "12,50", but not those of "2026-03-01,9:00,62". */
+const DECIMAL_COMMA = /(?<=\d)(?<!\d[-:/]\d\d),(?=\d+(?!\d|[-:/.]\d))/g;
+/** The commas of "Hof 5, Kiel" and "3,-". */
+const COMMA_IN_TEXT = /,(?= |-(?!\d))/g;
 
 /** How many lines a sign cuts into the same number of cells. */
 function evenLines(lines: readonly string[], sign: string): number {
@@ -72,13 +76,16 @@ function separatorOf(text: string, language: string): string {
   const whole = start === text ? text : start.slice(0, start.lastIndexOf('\n'));
   const unquoted = whole.trim().replace(/"[^"]*"/g, '""');
   const hasComma = hasDecimalComma(language);
-  const lines = (hasComma ? unquoted.replace(/(?<=\d),(?=\d)/g, '.') : unquoted).split('\n');
-  const counts = SEPARATORS.map((sign) => evenLines(lines, sign));
-  const most = Math.max(...counts);
-  if (most === 0 && hasComma) return '';
+  const withoutDecimals = unquoted.replace(DECIMAL_COMMA, '.');
+  const lines = (hasComma ? withoutDecimals : unquoted).split('\n');
+  const most = Math.max(...SEPARATORS.map((sign) => evenLines(lines, sign)));
+  if (most === 0) return hasComma ? '' : ',';
   // A sign in a single line of many belongs to its text.
-  const isTable = most > 1 || lines.length === 1;
-  return (isTable && SEPARATORS[counts.indexOf(most)]) || ',';
+  if (most === 1 && lines.length > 1) return ',';
+  const best = SEPARATORS.filter((sign) => evenLines(lines, sign) === most);
+  // Of signs that fit equally well, a comma gives way if it may belong to an amount or a text.
+  const certain = withoutDecimals.replace(COMMA_IN_TEXT, ' ').split('\n');
+  return best.toSorted((a, b) => evenLines(certain, b) - evenLines(certain, a))[0] ?? ',';
 }
 
 /** How a file says in a line of its own which sign stands between its cells. */
@@ -106,6 +113,6 @@ export async function readCsvFile(file: Blob, language: string): Promise<Block> 
   return { rows, hasMore: rows.length === MOST_ROWS || isCut, assumedEncoding };
 }
 
-/** A sheet's texts as CSV. Only a blank in front keeps other programs from taking one for a formula. */
-export const sheetCsv = (rows: readonly (readonly string[])[]): string =>
-  toCsv(rows.map((row) => row.map((text) => (reachesOutside(text) ? ` ${text}` : text))));
+/** A sheet's texts as CSV. */
+export const sheetCsv = (rows: Rows): string =>
+  toCsv(rows.map((row) => row.map(withoutOutsideFormulas)));
