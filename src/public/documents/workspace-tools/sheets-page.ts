@@ -136,6 +136,8 @@ export function createSheetsPage(options: WorkToolsOptions) {
     const { changes: written, remarks } = fillMatrix(sheet.id, texts, start, block);
     const changes = written.map((change) => Object.assign(change, { seen }));
     const note = noteOn(texts, block, { changes, remarks, isImport });
+    const replaced = isImport && note ? note.replaced : [];
+    if (replaced.length > 0 && !confirm(`Write over ${namesOf(replaced)} for everyone?`)) return;
     // It may offer the way back to what stood there, which only this page knows.
     if (note) noteOnlyCopy();
     const saving =

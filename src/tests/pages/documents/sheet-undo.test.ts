@@ -52,6 +52,16 @@ test('an import over a full sheet names the cells, and comes back whole', async 
   await choose('Import CSV', 'first.csv', csv(''));
   await notice('CSV imported and queued for synchronization');
   assert.equal(await note.count(), 0);
+  // A bank's list is the wrong file for this sheet, and the question comes before anybody else sees it.
+  page.removeAllListeners('dialog');
+  const asked = page.waitForEvent('dialog').then(async (question) => {
+    await question.dismiss();
+    return question.message();
+  });
+  await choose('Import CSV', 'bank.csv', 'Date\nAmount');
+  assert.equal(await asked, 'Write over A1 and A2 for everyone?');
+  await shows('A1', 'A1');
+  page.on('dialog', (question) => void question.accept());
   await choose('Import CSV', 'second.csv', csv('!'));
   await page
     .getByText('The import wrote over 2600 cells between A1 and Z100. Ctrl+Z brings back')
