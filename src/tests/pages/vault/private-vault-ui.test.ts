@@ -30,13 +30,15 @@ async function openVaultPage(t: TestContext, address: string, { token }: Person)
     account,
     press: (name: string) => page.getByRole('button', { name }).first().click(),
     shows: (text: string) => page.getByText(text).first().waitFor(),
+    chooses: (recipient: string) =>
+      dialog.getByLabel('Private record recipient').selectOption(recipient),
   };
 }
 
 test('a member creates, revises, prints, shares and withdraws a record', async (t) => {
   const { node, people } = await startTeam(t, 'Ada Byron', 'Ben Okri');
   const [ada, ben] = people;
-  const { page, dialog, press, shows } = await openVaultPage(t, node.address, ben);
+  const { page, dialog, press, shows, chooses } = await openVaultPage(t, node.address, ben);
   await shows(NONE);
   await press('+ New private record');
   await dialog.getByText('can’t be deleted').waitFor();
@@ -66,7 +68,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await press('Print private record');
   await page.locator('dialog.print-preview').getByText('Penicillin </textarea> wasps').waitFor();
   await page.keyboard.press('Escape');
-  assert.deepEqual(await dialog.getByRole('option').allTextContents(), ['Ada Byron (owner)']);
+  await chooses('Ada Byron (owner)');
   await press('Grant individual access');
   await shows('Individual access granted');
   await page.waitForFunction(() => !document.body.innerHTML.includes('Penicillin'));
@@ -93,11 +95,13 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   // A grant is for what is saved, which is not what the owner sees here.
   await shows('Version 4');
   assert.equal(await content.inputValue(), 'Nothing known');
+  await chooses('Ada Byron (owner)');
   await press('Grant individual access');
   await shows('Save your changes first');
   await press('Save encrypted revision');
-  await shows('Private record updated and re-encrypted');
+  await shows('re-encrypted. Ada Byron (owner) can’t read it yet');
   await press(VIEW);
+  await chooses('Ada Byron (owner)');
   await press('Grant individual access');
   await shows('Individual access granted');
   await adas.page.keyboard.press('Escape');
@@ -112,7 +116,7 @@ test('what the owner has added on another device is not written over', async (t)
   const records = `/api/private/orgs/${orgId}/records`;
   const note = { classification: 'medical', title: 'Allergies', content: 'Wasps' };
   const path = `${records}/${String((await node.call('POST', records, token, note)).id)}`;
-  const { dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
+  const { dialog, press, shows, chooses } = await openVaultPage(t, node.address, people[0]);
   const save = () => press('Save encrypted revision');
   const stored = async () => {
     const { title, content } = await node.call('GET', path, token);
@@ -140,7 +144,7 @@ test('what the owner has added on another device is not written over', async (t)
 
   // Others don't get to read either what the owner doesn't see here.
   await press(VIEW);
-  await shows('Grant individual access');
+  await chooses('Ben Okri (editor)');
   await node.call('PUT', path, token, { title: 'Allergies', content: 'For me alone' });
   await press('Grant individual access');
   await shows('This record was changed on another device');
@@ -148,18 +152,18 @@ test('what the owner has added on another device is not written over', async (t)
 });
 
 test('a record goes to nobody whom its owner hasn’t chosen', async (t) => {
-  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Ben Okri', 'Cem Kaya');
-  const [{ token }, , cem] = people;
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Cem Kaya');
+  const [{ token }, cem] = people;
   const records = `/api/private/orgs/${orgId}/records`;
   const note = { classification: 'medical', title: 'Allergies', content: 'Wasps' };
   const path = `${records}/${String((await node.call('POST', records, token, note)).id)}`;
-  const { dialog, press, shows } = await openVaultPage(t, node.address, people[0]);
+  const { press, shows, chooses } = await openVaultPage(t, node.address, people[0]);
   const readers = async () => (await node.call('GET', path, token)).sharedWithUserIds;
   await press(VIEW);
   await press('Grant individual access');
   await shows('Choose the member who may read this record');
   assert.deepEqual(await readers(), []);
-  await dialog.getByLabel('Private record recipient').selectOption('Cem Kaya (editor)');
+  await chooses('Cem Kaya (editor)');
   await press('Grant individual access');
   await shows('Individual access granted');
   assert.deepEqual(await readers(), [cem.id]);
