@@ -10,7 +10,7 @@ import {
 import type { DrawLongList } from '../ui/long-list.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { LocalWorkspace } from '../ui/page.js';
-import { foldedNote } from '../ui/phone.js';
+import { standingNote } from '../ui/phone.js';
 import type { Piece } from '../ui/render.js';
 import { creditsIn } from '../workforce/credit.js';
 import { fieldOf, type Look, renderCard, renderRow } from './cards.js';
@@ -20,12 +20,13 @@ import { isOpen, isOverdue } from './work-state.js';
 /** The pages that people are tempted to keep private matters on. */
 const CAUTIONED: ReadonlySet<string> = new Set(['notes', 'people', 'tasks', 'projects']);
 
-const CAUTION = foldedNote(
-  html`<b>Shared workspace — not confidential</b>`,
-  html`<p>
+const caution = (): Markup =>
+  standingNote(
+    html`<b>Shared workspace — not confidential</b>`,
+    html`<p>
     All authorized organization members may be able to decrypt these shared records. For youth details, medical information, payroll, private board or personal records, use the separate <span class="icon" data-icon="protected"></span> Protected Records page.
   </p>`,
-);
+  );
 
 /** Uploaded files are what most people look for on the page of files. */
 const WAY_TO_UPLOADS = html`<p>To upload a file, open “More” and then “Documents”.</p>`;
@@ -199,7 +200,7 @@ export function renderSection(
   </header>`;
 
   const pieces: Piece[] = [{ key: `${page}/heading`, markup: heading }];
-  if (CAUTIONED.has(page)) pieces.push({ key: `${page}/caution`, markup: CAUTION });
+  if (CAUTIONED.has(page)) pieces.push({ key: `${page}/caution`, markup: caution() });
   const overdue = overdueBelow(entries, look.today, drawList);
   if (overdue) pieces.push({ key: `${page}/overdue`, markup: overdue });
   for (const entry of entries.slice(0, limit)) {

@@ -19,6 +19,8 @@ export const foldedOnPhone = (summary: string, content: Markup, thing = ''): Mar
     ? html`<details class="folded"><summary ${thing && html`aria-label="${summary}: ${thing}"`}>${summary}</summary>${content}</details>`
     : content;
 
-/** A permanent note of which only the heading shows until the member opens it. */
-export const foldedNote = (heading: Markup, content: Markup): Markup =>
-  html`<details class="panel caution"><summary>${heading}</summary>${content}</details>`;
+/** A permanent caution. On a phone, only its heading shows until the member opens it. */
+export const standingNote = (heading: Markup, content: Markup): Markup =>
+  isPhone()
+    ? html`<details class="panel caution"><summary>${heading}</summary>${content}</details>`
+    : html`<section class="panel caution">${heading} ${content}</section>`;

@@ -6,7 +6,7 @@ import { localTime, timeMarkup } from '../ui/device-time.js';
 import { icon } from '../ui/icons.js';
 import { html, type Markup } from '../ui/markup.js';
 import type { AccountApi, LocalWorkspace, Say } from '../ui/page.js';
-import { foldedNote } from '../ui/phone.js';
+import { standingNote } from '../ui/phone.js';
 import { rememberMember } from '../ui/same-member.js';
 import { newProtectedFile, newRecord } from './private-vault-ui/new-record.js';
 import { openRecord } from './private-vault-ui/open-record.js';
@@ -37,7 +37,7 @@ const head = (): Markup => html`<div class="spread">
       <button type="button" data-vault-action="file">+ Protected PDF or Office file (2 MB)</button>
     </div>
   </div>
-  ${foldedNote(html`<h2>Privacy boundary</h2>`, BOUNDARY)}`;
+  ${standingNote(html`<h2>Privacy boundary</h2>`, BOUNDARY)}`;
 
 /** A card has no title: titles exist only inside the sealed content. */
 function card({ id, classification, updatedAt: instant, owner }: Row): Markup {

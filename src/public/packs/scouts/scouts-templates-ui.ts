@@ -4,7 +4,7 @@
 import { SCOUT_GROUP_ORGANIZATION } from '../../common/feature-organizations.js';
 import { type IconName, icon } from '../../ui/icons.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { foldedNote } from '../../ui/phone.js';
+import { standingNote } from '../../ui/phone.js';
 import {
   SCOUTS_FORM_CATEGORIES,
   type ScoutsFormMode,
@@ -79,7 +79,7 @@ export function renderScoutsTemplates(
       <h2>Scouts Canada forms &amp; templates</h2>
       <p class="muted">${group.name} · ${count} indexed resources · ${drafts} editable Wovent preparation drafts</p>
     </header>
-    ${foldedNote(html`<h3>Official forms remain official</h3>`, OFFICIAL_FORMS)}
+    ${standingNote(html`<h3>Official forms remain official</h3>`, OFFICIAL_FORMS)}
     <section class="stack" aria-label="Find Scouts forms">
       <div class="toolbar">
         <label class="field">

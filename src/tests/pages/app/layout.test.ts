@@ -143,6 +143,20 @@ test("a wide window shows the member's own lists in its first screen", async () 
   assert.ok(box && box.y + box.height < 800);
 });
 
+test('a caution can be read at once on a wide window, and folds on a phone', async () => {
+  const text = page.getByText('All authorized organization members may be able to decrypt');
+  for (const [width, isOpen] of [
+    [390, false],
+    [1440, true],
+  ] as const) {
+    await page.setViewportSize({ width, height: 900 });
+    await page.getByRole('button', { name: 'Home', exact: true }).click();
+    await page.getByRole('button', { name: 'Tasks', exact: true }).click();
+    await page.getByText('Shared workspace — not confidential').waitFor();
+    assert.equal(await text.isVisible(), isOpen);
+  }
+});
+
 test('a date keeps its order after an Arabic name', async () => {
   await page.getByRole('button', { name: 'Tasks', exact: true }).click();
   await page.getByRole('button', { name: '+ Add task' }).click();
