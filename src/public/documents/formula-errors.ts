@@ -1,5 +1,3 @@
-// The node runs this module too.
-
 // Looks for broken formulas in a sheet of which only some cells are known.
 
 import { columnOf, placeOf, rowOf } from './spreadsheet-engine/cells.js';

@@ -31,6 +31,8 @@ export function generateVESKWorkCoaching(input: {
   readonly employeeId: string;
   readonly assignmentId: string;
   readonly taskId: string;
+  /** Whether the record is a sheet that shows an error, of which its snapshot has only some cells. */
+  readonly showsError: boolean;
 }) {
   const { sourceContext, employeeTemplateId, organizationId, employeeId, assignmentId, taskId } =
     input;
@@ -50,7 +52,7 @@ export function generateVESKWorkCoaching(input: {
     throw refuse(403, 'employee has no approved specialist profile for this source type');
   }
 
-  const subject = subjectOf(fields);
+  const subject = subjectOf(fields, input.showsError);
   const checks = CHECKLISTS[sourceType].checks.map(([check, passes, recommendation]) => {
     const passed = passes(subject);
     return { check, passed, recommendation: passed ? null : recommendation };
@@ -106,7 +108,7 @@ export function generateVESKWorkCoaching(input: {
 }
 
 export async function executeVESKWorkCoaching(
-  order: PinnedOrder & { readonly employeeTemplateId: unknown },
+  order: PinnedOrder & { readonly employeeTemplateId: unknown; readonly showsError: boolean },
 ) {
   const packet = generateVESKWorkCoaching({ ...order, taskId: order.graphTaskId });
   const { schema, sourceId, sourceType, sourceSha256, outputSha256, checks, missingCount } = packet;

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { createSourceBoundCorraDraft } from '../../../node-runtime/telk-runtime/effects/source-bound-corra-draft.js';
+import { showsError } from '../../../node-runtime/telk-runtime/effects/verified-work-coach/shown-errors.js';
 import { generateVESKWorkCoaching } from '../../../node-runtime/telk-runtime/effects/verified-work-coach.js';
 import type { VerifiedWorkContext } from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 import { findsNothing, inOneParagraph, readWork } from '../../../public/workforce/work-text.js';
@@ -13,8 +14,18 @@ import { contextOf } from './context.js';
 
 const ids = { employeeId: randomUUID(), assignmentId: randomUUID(), taskId: randomUUID() };
 
-const coach = (sourceContext: VerifiedWorkContext, employeeTemplateId: string) =>
-  generateVESKWorkCoaching({ ...ids, ...sourceContext, sourceContext, employeeTemplateId });
+const coach = (
+  sourceContext: VerifiedWorkContext,
+  employeeTemplateId: string,
+  showsAnError = false,
+) =>
+  generateVESKWorkCoaching({
+    ...ids,
+    ...sourceContext,
+    sourceContext,
+    employeeTemplateId,
+    showsError: showsAnError,
+  });
 
 const cells = (values: object) =>
   Object.entries(values).map(([address, value]) => ({ address, value }));
@@ -35,7 +46,6 @@ test('each kind of record is checked for what it needs', () => {
     ['note', manager, { body: 'A follow-up' }, '+---+'],
     ['sheet', 'accountant', { cells: cells({ B1: 'Total', C3: '=B2*2' }) }, '+++++-'],
     ['sheet', 'accountant', { cells: cells({ B11: 'Total #div/0!' }), owner: 'Ben' }, '+----+'],
-    ['sheet', 'accountant', { cells: cells({ B2: '4', C3: '=B2/0' }) }, '++--+-'],
     ['event', manager, { ...MEETING, body: words(34), location: 'Hall' }, '++--+'],
     // No page has a field for the place, or for who looks after a sheet.
     ['event', manager, { ...MEETING, body: 'Meet at the boathouse.' }, '++--+'],
@@ -61,28 +71,43 @@ test('each kind of record is checked for what it needs', () => {
   }
 });
 
-test('a formula fails its sheet only with an error that the sampled cells prove', () => {
-  const isSound = (values: object) =>
-    coach(contextOf('sheet', { title: 'Costs', cells: cells(values) }), 'accountant').checks.find(
-      ({ check }) => check === 'Formula/output integrity',
-    )?.passed;
-  for (const [values, expected] of [
-    [{ A1: '=B2/0' }, false],
-    [{ A1: '=12/B1', B1: '0' }, false],
-    [{ A1: '=12/B1', B1: 'none yet' }, false],
-    [{ A1: '=B1+1', B1: '=A1' }, false],
-    [{ A1: '=IF(B1,1,2)' }, false],
-    [{ A1: '=SUM(B1:B3)+C1', C1: '=1/0' }, false],
-    [{ A1: '#REF!' }, false],
-    // The formulas refer to a cell that is blank or outside the sample, so their error is not
-    // proven.
-    [{ A1: '=12/B1', B1: '' }, true],
-    [{ A1: '=12/B1+12/AB40' }, true],
-    [{ A1: '=12/SUM(B1:B9)+12/MIN(C1:C9)' }, true],
-    [{ A1: '=12/(B1-B2)' }, true],
-    [{ A1: '# of boats', B1: '=SUM(A2:A9)' }, true],
+test('a sheet is free of errors when it shows none, also in cells that the review doesn’t get to read', () => {
+  const sheet = { title: 'Costs', cells: cells({ A1: '=12/B1' }) };
+  for (const [shown, fields, expected] of [
+    [false, sheet, true],
+    [true, sheet, false],
+    [false, { ...sheet, cells: cells({ A1: '#REF!' }) }, false],
   ] as const) {
-    assert.equal(isSound(values), expected, JSON.stringify(values));
+    const { checks } = coach(contextOf('sheet', fields), 'accountant', shown);
+    const check = checks.find((each) => each.check === 'Formula/output integrity');
+    assert.equal(check?.passed, expected);
+  }
+
+  const shows = (values: object) => {
+    const ops = cells(values).map((cell, place) => ({
+      opId: randomUUID(),
+      actor: 'tablet',
+      clock: place + 1,
+      entityType: 'cell' as const,
+      entityId: cell.address,
+      patch: { sheetId: 'costs', ...cell },
+    }));
+    return showsError(ops, 'costs');
+  };
+  const column = Object.fromEntries(Array.from({ length: 99 }, (_, row) => [`B${row + 1}`, '1']));
+  for (const [values, expected] of [
+    [{ A1: '=12/B1', B1: '' }, true],
+    [{ A1: '=12/B1' }, true],
+    [{ A1: '=B1+1', B1: '=A1' }, true],
+    [{ A1: '=IF(B1,1,2)' }, true],
+    [{ A1: '=12/B1', B1: '$1,200' }, false],
+    [{ A1: '# of boats', B1: '=SUM(A2:A9)' }, false],
+    [{ ...column, A1: '=SUM(B1:B99)' }, false],
+    [{ A1: '=SUM(B1:B99)', AA1: '=1/0' }, false],
+    // Somebody wants it to take long.
+    [{ ...column, A1: `=1${'+1'.repeat(600_000)}` }, true],
+  ] as const) {
+    assert.equal(shows(values), expected, JSON.stringify(values).slice(0, 99));
   }
 });
 

@@ -72,7 +72,7 @@ test('without a model, a dozen ordinary tasks and a typed sheet all get a true c
   const titles = `Print the summer program, Buy hand soap, Gas, Pick up Zoë, Fix Mum’s bike, Pay $120,
     Design a poster, Update the member file, Book the hall, Water the plants, Call the bank, 買菜`;
   for (const title of titles.split(/,\s+/)) await m.write('task', { title });
-  await m.addSheet({ A1: 'Item', B1: 'Cost', A2: 'Oars', B2: '120', B3: '=B2/0' });
+  await m.addSheet({ A1: 'Item', B1: 'Cost', A2: 'Oars', B2: '120', B3: '=B2/B9' });
   const leads: (string | undefined)[] = [];
   for (let taken = 0; taken < 13; taken += 2) {
     const { actions } = await m.tick();

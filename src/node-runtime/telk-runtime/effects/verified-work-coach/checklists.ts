@@ -2,7 +2,6 @@
 
 import { type Fields, fieldsOf, listOf } from '../../../../public/common/fields.js';
 import { textOf } from '../../../../public/common/text.js';
-import { hasProvenError } from '../../../../public/documents/formula-errors.js';
 import {
   isFormula,
   isHeading,
@@ -17,6 +16,7 @@ interface Subject {
   /** All long fields, joined by blanks. */
   readonly text: string;
   readonly cells: readonly SampledCell[];
+  readonly showsError: boolean;
 }
 
 type Test = (subject: Subject) => boolean;
@@ -26,8 +26,9 @@ interface Checklist {
   readonly checks: readonly (readonly [check: string, passes: Test, recommendation: string])[];
 }
 
-export const subjectOf = (fields: Fields): Subject => ({
+export const subjectOf = (fields: Fields, showsError: boolean): Subject => ({
   fields,
+  showsError,
   text: [fields.body, fields.description, fields.agenda, fields.instructions].map(textOf).join(' '),
   cells: listOf(fields.cells)
     .map(fieldsOf)
@@ -117,7 +118,8 @@ export const CHECKLISTS: Readonly<Record<SourceType, Checklist>> = {
       ],
       [
         'Formula/output integrity',
-        ({ cells }) => !cells.some(({ value }) => CELL_ERROR.test(value)) && !hasProvenError(cells),
+        ({ cells, showsError }) =>
+          !showsError && !cells.some(({ value }) => CELL_ERROR.test(value)),
         'Investigate visible spreadsheet calculation errors; numeric correctness is NOT yet independently audited.',
       ],
       [

@@ -18,6 +18,7 @@ import {
   proposeSourceBoundCalendarDraft,
   verifySyncedCalendarDraft,
 } from '../../effects/verified-calendar-draft.js';
+import { showsError } from '../../effects/verified-work-coach/shown-errors.js';
 import {
   executeVESKWorkCoaching,
   supportsVESKWorkCoaching,
@@ -170,6 +171,7 @@ const checklist = branch({
       ...skillOrder(dispatch),
       sourceContext,
       employeeTemplateId: dispatch.employee.values.templateId,
+      showsError: showsError(dispatch.organization.ops, sourceContext.sourceId),
     }),
   followUp: (dispatch, result) =>
     dispatch.draft
