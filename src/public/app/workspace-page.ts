@@ -2,9 +2,11 @@
 // every organization has. Each part is made once, with what it needs of the others.
 
 import { hasLostOrganization } from '../accounts/lost-organization.js';
+import { isOwnerOrAdmin } from '../common/roles.js';
 import { keepDraftsFor } from '../ui/drafts.js';
 import { byId } from '../ui/elements.js';
 import { createNodeClock } from '../ui/node-clock.js';
+import { hasUnfinished } from '../ui/occupied.js';
 import type { AccountApi, OrganizationView, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
@@ -93,8 +95,17 @@ export function createWorkspacePage(
   };
 
   const noteRefusal = watchSession(page);
+  const noteCondition = watchRooms(page, createDownloadNotice(store.workspace, page.render));
   const sync = createSync({
-    onCondition: watchRooms(page, createDownloadNotice(store.workspace, page.render)),
+    onCondition(record, isDamaged) {
+      noteCondition(record, isDamaged);
+      // Nothing is refused to whoever has been made an admin, but the room's list names them.
+      const { managers } = record;
+      const isManager = managers.includes(account.user?.id ?? '');
+      const hasNewRole =
+        managers.length > 0 && isManager !== isOwnerOrAdmin(roleIn(account, record));
+      if (hasNewRole && !hasUnfinished()) void account.checkMemberships();
+    },
     store,
     account: page.account,
     redraw: page.render,

@@ -319,7 +319,13 @@ test('of work that was approved it quotes what was found, and none of its contro
     status: 'open',
     owner: 'Ben',
   });
-  const order = { ...ids, ...sourceContext, sourceContext, employeeTemplateId: 'project-manager' };
+  const order = {
+    ...ids,
+    ...sourceContext,
+    sourceContext,
+    employeeTemplateId: 'project-manager',
+    showsError: false,
+  };
   const sourceContent = `The van key hangs behind the till. ${'The van is washed on Friday. '.repeat(40)}`;
   const controlled = createSourceBoundCorraDraft({
     ...ids,

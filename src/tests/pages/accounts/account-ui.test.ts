@@ -504,10 +504,14 @@ test('an open page learns by itself what its member may do now', async (t) => {
   await page.getByRole('button', { name: 'Save changes' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   await add.waitFor();
+  const invite = page.getByRole('button', { name: 'Invite people' });
+  const synchronize = () => page.evaluate(() => dispatchEvent(new Event('online')));
   await give('admin');
-  await passAnHour();
-  await comeBack();
-  await page.getByRole('button', { name: 'Invite people' }).waitFor();
+  await synchronize();
+  await invite.waitFor();
+  await give('editor');
+  await synchronize();
+  await invite.waitFor({ state: 'hidden' });
 
   // Whoever is writing stays where they are, also when they have got an organization elsewhere.
   await page.evaluate(() => document.querySelector<HTMLElement>('[data-page="aibridge"]')?.click());
