@@ -17,3 +17,22 @@ export function watchParsing(t: TestContext): () => number {
   });
   return () => turns.size;
 }
+
+/** Weighs the JSON that is parsed from now on, in characters: all of it, and the most in one turn of the event loop. */
+export function weighParsing(t: TestContext): { total: number; atOnce: number } {
+  const parsed = { total: 0, atOnce: 0 };
+  let thisTurn = 0;
+  let next = setImmediate(function beginTurn() {
+    thisTurn = 0;
+    next = setImmediate(beginTurn);
+  });
+  t.after(() => clearImmediate(next));
+  const { parse } = JSON;
+  t.mock.method(JSON, 'parse', (text: string) => {
+    thisTurn += text.length;
+    parsed.total += text.length;
+    parsed.atOnce = Math.max(parsed.atOnce, thisTurn);
+    return parse(text) as unknown;
+  });
+  return parsed;
+}
