@@ -89,8 +89,8 @@ const begin = ({ person, response }: Sender): Promise<() => void> =>
       charge(person, await runTurn(begun));
     };
     // Of each session only one request waits for the person's turn. Otherwise whoever has stolen a phone could keep
-    // its owner from a new password.
-    const session = person && (response.req.headers.authorization ?? '');
+    // its owner from a new password. A person's private workers have no session, and count as one.
+    const session = person && `${person} ${response.req.headers.authorization}`;
     ofSession(session, () => ofPerson(person, take, response), response).catch(giveUp);
   });
 

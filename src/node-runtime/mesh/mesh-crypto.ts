@@ -21,6 +21,8 @@ import { openBox, sealBox } from '../common/envelopes.js';
 
 export const MESH_PATH = '/api/ai/mesh/';
 export const SIGNATURE_HEADER = 'x-wovent-mesh-signature';
+/** The digest of the body. With it, the signature can be checked before the body is there. */
+export const BODY_HEADER = 'x-wovent-mesh-body';
 export const WRONG_KEY_TYPE = 'Incorrect worker key type';
 export const INVALID_KEY = 'Invalid worker public key';
 /** How far a worker's clock may be from the node's, in either direction. */
@@ -103,15 +105,17 @@ interface SignedFields {
   readonly timestamp: number;
   readonly nonce: string;
   readonly body: unknown;
+  /** Stands for a body that isn't there yet. */
+  readonly bodyHash?: string | undefined;
 }
 
-function requestPayload({ body, ...fields }: SignedFields): Buffer {
+function requestPayload({ body, bodyHash, ...fields }: SignedFields): Buffer {
   const { method, path } = fields;
   if ((method !== 'POST' && method !== 'GET') || !path.startsWith(MESH_PATH)) {
     throw new Error('Invalid mesh request');
   }
   const schema = 'wovent.mesh.signed-request.v1';
-  return Buffer.from(canonical({ schema, ...fields, bodyHash: hashCanonical(body) }));
+  return Buffer.from(canonical({ schema, ...fields, bodyHash: bodyHash ?? hashCanonical(body) }));
 }
 
 export function signWorkerRequest({
@@ -143,10 +147,11 @@ export function verifyWorkerRequest(request: {
   readonly method: string | undefined;
   readonly path: string;
   readonly body?: unknown;
+  readonly bodyHash?: string;
   readonly node: { readonly id: string; readonly signingPublicKey: string };
   readonly now?: number;
 }): { nonce: string; timestamp: number } {
-  const { headers, method, path, body = {}, node, now = Date.now() } = request;
+  const { headers, method, path, body = {}, bodyHash, node, now = Date.now() } = request;
   const timestamp = Number(headers['x-wovent-mesh-time']);
   const { 'x-wovent-mesh-nonce': nonce, [SIGNATURE_HEADER]: signature } = headers;
   if (
@@ -158,7 +163,8 @@ export function verifyWorkerRequest(request: {
   ) {
     throw new Error('Worker authentication denied');
   }
-  const payload = requestPayload({ method, path, nodeId: node.id, timestamp, nonce, body });
+  const signed = { method, path, nodeId: node.id, timestamp, nonce, body, bodyHash };
+  const payload = requestPayload(signed);
   if (!verify(null, payload, publicKey(node.signingPublicKey, 'ed25519'), bytesOf(signature))) {
     throw new Error('Worker signature denied');
   }

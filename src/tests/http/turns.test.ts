@@ -34,11 +34,12 @@ async function serveWork(t: TestContext, serve: () => unknown = () => workFor(WO
     },
   });
   const { port } = await serveRow(t, row, {
-    signedInUserId: async ({ headers }) => headers.authorization?.split(' ', 1)[0] ?? '',
+    signedInUserId: async ({ headers }) =>
+      String(headers['x-worker-of'] ?? headers.authorization?.split(' ', 1)[0] ?? ''),
   });
-  const ask = async (by: string, session: string, body?: string): Promise<number> => {
+  const ask = async (by: string, session: string, body?: string, headers = {}): Promise<number> => {
     const { status } = await fetch(`http://127.0.0.1:${port}/api/work/${by}`, {
-      headers: session ? { authorization: session } : {},
+      headers: session ? { authorization: session } : headers,
       ...(body && { method: 'POST', body }),
     });
     return status;
@@ -83,16 +84,19 @@ test('whoever holds back the end of many bodies doesn’t have them served all a
   for (const socket of sockets) socket.destroy();
 });
 
-test('long requests of strangers leave others more time, and their short ones never wait', async (t) => {
+test('long requests of strangers leave others more time, and hold up no short one and no worker', async (t) => {
   const { ask, served, assertPauses } = await serveWork(t, () => workFor(20));
   const long = JSON.stringify('x'.repeat(SHORT_BYTES));
   const longOnes = Array.from({ length: MOST_STRANGERS + 10 }, () => ask('long', '', long));
   await until(() => served.length > 0);
   assert.equal(await ask('short', '', '"sign-in"'), 200);
-  const short = served.findIndex(({ by }) => by === 'short');
-  served.splice(short, 1);
+  assert.equal(await ask('worker', '', long, { 'x-worker-of': 'Ada' }), 200);
+  for (const name of ['short', 'worker']) {
+    const place = served.findIndex(({ by }) => by === name);
+    served.splice(place, 1);
+    assert.ok(place < MOST_STRANGERS - 1, `the ${name} one came after ${place} others`);
+  }
   const statuses = await Promise.all(longOnes);
-  assert.ok(short < served.length - 1);
   assertPauses(4 * 20);
   // They would fill the memory.
   assert.ok(statuses.includes(503));

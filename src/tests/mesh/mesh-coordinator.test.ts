@@ -5,7 +5,10 @@ import { sha256Hex } from '../../node-runtime/common/digests.js';
 import { openRegistry, registryPath } from '../../node-runtime/mesh/mesh-coordinator/registry.js';
 import { createWoventMesh } from '../../node-runtime/mesh/mesh-coordinator.js';
 import {
+  BODY_HEADER,
+  hashCanonical,
   openWorkerEnvelope,
+  SIGNATURE_HEADER,
   signWorkerRequest,
   workerIdentity,
 } from '../../node-runtime/mesh/mesh-crypto.js';
@@ -241,6 +244,33 @@ test('a forged request writes nothing, and a nonce stays spent after a refusal a
   await assert.rejects(mesh.claim(signed({})), { status: 429 });
   time.now += 180_000;
   await mesh.claim(signed({}));
+});
+
+test('only a worker’s own signature brings its request among those of its owner', async (t) => {
+  const { mesh, activeWorker, requester, as } = await openMesh(t);
+  const [worker, other] = [await activeWorker(), await activeWorker()];
+  const body = { availableRamMb: 1, modelReady: true };
+  const { req, nodeId } = worker.signed(body);
+  const known = (headers: object, id = nodeId) =>
+    mesh.ownerOfWorker({ req: { ...req, headers: { ...req.headers, ...headers } }, nodeId: id });
+  const bodySent = { [BODY_HEADER]: hashCanonical(body) };
+  assert.deepEqual(await known(bodySent), { userId: requester.userId });
+  const forged = [
+    {},
+    { [BODY_HEADER]: hashCanonical({}) },
+    { ...bodySent, [SIGNATURE_HEADER]: '' },
+  ];
+  for (const headers of forged) assert.equal(await known(headers), null);
+  assert.equal(
+    await known({ ...bodySent, 'x-wovent-mesh-node': other.nodeId }, other.nodeId),
+    null,
+  );
+
+  await mesh.heartbeat({ req, nodeId, input: body });
+  assert.equal(await known(bodySent), null, 'a request that was overheard');
+  const next = worker.signed(body).req.headers;
+  await mesh.revoke({ ...as(), nodeId });
+  assert.equal(await known({ ...next, ...bodySent }), null);
 });
 
 test('"auto" takes a ready worker with the least to do; a named one need not be ready', async (t) => {

@@ -1,11 +1,11 @@
-// The mesh's rows have no guards of the router's: the coordinator checks roles and origin, and a
+// No guard of the router's refuses anybody here: the coordinator checks roles and origin, and a
 // worker's signature, itself, and only after the body was read.
 
 import type { IncomingMessage } from 'node:http';
 import { is } from '../../../public/common/shapes.js';
 import { parseBody, readBody } from '../../common/http.js';
 import { demand } from '../../common/refusal.js';
-import { type Route, route, withStatus } from '../../http/route.js';
+import { guard, type Route, route, withStatus } from '../../http/route.js';
 import type { WoventMesh } from '../mesh-coordinator.js';
 
 const ORGANIZATION = '/api/ai/mesh/orgs/{organizationId}';
@@ -53,6 +53,11 @@ export function createMeshRoutes(mesh: WoventMesh): readonly Route[] {
         ...row,
         path: `/api/ai/mesh/workers/{nodeId}/${action}`,
         methods: ['POST'],
+        guards: [
+          guard.principal(({ request: req, ids: { nodeId = '' } }) =>
+            mesh.ownerOfWorker({ req, nodeId }),
+          ),
+        ],
         async serve({ request: req, ids }) {
           const answer = await mesh[action]({ req, ...ids, input: await objectBody(req, 26_000) });
           return withStatus(action === 'activate' ? 201 : 200, answer);

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { amend } from '../../common/journal-file.js';
 import { refusal } from '../../common/refusal.js';
-import { CLOCK_TOLERANCE_MS, verifyWorkerRequest } from '../mesh-crypto.js';
+import { BODY_HEADER, CLOCK_TOLERANCE_MS, verifyWorkerRequest } from '../mesh-crypto.js';
 import type { Collaborators } from './collaborators.js';
 import type { MeshNode, RegistryDraft } from './registry.js';
 
@@ -18,6 +18,32 @@ export interface WorkerCall {
   readonly input: unknown;
 }
 
+const pathOf = ({ url = '' }: WorkerCall['req']): string => url.split('?')[0] ?? '';
+
+/**
+ * Who has enrolled the worker that sends a request, before its body is read; null when the signature doesn't prove
+ * it. The request takes its turn among theirs, and not among those of strangers, who may send hundreds.
+ */
+export async function ownerOfWorker(
+  { registry, clock }: Pick<Collaborators, 'registry' | 'clock'>,
+  { req, nodeId }: Omit<WorkerCall, 'input'>,
+): Promise<{ readonly userId: string } | null> {
+  const { headers, method } = req;
+  const { [BODY_HEADER]: bodyHash } = headers;
+  const now = clock();
+  const node = (await registry.read()).nodes.find(({ id }) => id === nodeId);
+  if (!node || node.status === 'revoked' || node.expiresAt <= now) return null;
+  if (typeof bodyHash !== 'string') return null;
+  try {
+    const path = pathOf(req);
+    const { nonce } = verifyWorkerRequest({ headers, method, path, bodyHash, node, now });
+    const isRepeated = node.nonces.some((spent) => spent.nonce === nonce);
+    return isRepeated ? null : { userId: node.invitedBy };
+  } catch {
+    return null;
+  }
+}
+
 /** Finds the worker, checks its signature and spends the request's nonce. */
 function authenticateWorker(
   nodes: MeshNode[],
@@ -29,13 +55,13 @@ function authenticateWorker(
   if (node?.status !== status || node.expiresAt <= now) {
     throw refusal(403, 'Worker identity or enrollment revoked');
   }
-  const { headers, method, url = '' } = req;
+  const { headers, method } = req;
   let spent: MeshNode['nonces'][number];
   try {
     spent = verifyWorkerRequest({
       headers,
       method,
-      path: url.split('?')[0] ?? '',
+      path: pathOf(req),
       body: input,
       node,
       now,

@@ -14,7 +14,7 @@ import { hashCanonical, jobContext, SIGNATURE_HEADER } from '../mesh-crypto.js';
 import { findAssignedWork } from './assigned-work.js';
 import type { Collaborators } from './collaborators.js';
 import { interrupt, type MeshJob, metadata } from './registry.js';
-import { asWorker, type WorkerCall } from './worker-authentication.js';
+import { asWorker, ownerOfWorker, type WorkerCall } from './worker-authentication.js';
 
 const LEASE_MS = 180_000;
 
@@ -192,5 +192,11 @@ export function createWorkerOperations(mesh: Collaborators) {
     });
   }
 
-  return { activate, heartbeat, claim, complete };
+  return {
+    activate,
+    heartbeat,
+    claim,
+    complete,
+    ownerOfWorker: (call: Omit<WorkerCall, 'input'>) => ownerOfWorker(mesh, call),
+  };
 }

@@ -13,7 +13,14 @@ import {
   REASONING_SCHEMA,
   type ReasoningRequest,
 } from '../../workforce/reasoning.js';
-import { jobContext, MESH_PATH, openWorkerEnvelope, signWorkerRequest } from '../mesh-crypto.js';
+import {
+  BODY_HEADER,
+  hashCanonical,
+  jobContext,
+  MESH_PATH,
+  openWorkerEnvelope,
+  signWorkerRequest,
+} from '../mesh-crypto.js';
 import { normalizeVerifiedSourceHashes } from './citations.js';
 import type { WorkerIdentity } from './identity.js';
 
@@ -79,7 +86,7 @@ export function createRemoteWorkerClient(options: WorkerClientOptions) {
     });
     const call = {
       url: new URL(path, gateway).href,
-      headers: { ...commonHeaders, ...signed },
+      headers: { ...commonHeaders, ...signed, [BODY_HEADER]: hashCanonical(body) },
       body,
       fetch,
     };
@@ -94,7 +101,7 @@ export function createRemoteWorkerClient(options: WorkerClientOptions) {
     if (failure) throw new Error(`Unreadable answer with status ${status} (${failure})`);
     if (!ok) {
       const text = textOf(fieldsOf(value).error) || 'Worker request denied';
-      // While strangers overrun the node, it has no time for whoever calls without a session.
+      // The gateway or the node may only be busy, or start again.
       throw status === 503 ? new Unreachable(text) : new Error(text);
     }
     return fieldsOf(value);
