@@ -6,6 +6,8 @@ export interface Refusal extends Error {
   readonly status: number;
   /** For callers that act on the kind of refusal, on the node or on a page. */
   readonly code?: RefusalCode;
+  /** What pages go by in its place, where there is more to say; null where there is nothing to advise. */
+  readonly pageCode?: RefusalCode | null | undefined;
   /** Whether it is a trouble of the moment, so that the same may work soon. */
   readonly isPassing?: true;
 }

@@ -1,6 +1,6 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
-import { REFUSAL_HEADER } from '../../public/common/refusal-codes.js';
+import { codeOf, REFUSAL_HEADER } from '../../public/common/refusal-codes.js';
 import { json } from '../common/http.js';
 import { logFailure } from '../common/log.js';
 import { isRefusal, refusal } from '../common/refusal.js';
@@ -63,7 +63,8 @@ export function createRequestHandler({ table, serveStatic, logError = logFailure
     } else logError(`Failed: ${call} 500`, error);
     if (response.headersSent) response.destroy();
     else if (known) {
-      if (error.code) response.setHeader(REFUSAL_HEADER, error.code);
+      const code = codeOf(error);
+      if (code) response.setHeader(REFUSAL_HEADER, code);
       json(response, error.status, { error: error.message });
     } else json(response, 500, { error: 'Server error' });
   }

@@ -34,8 +34,9 @@ export const DEFAULT_ADAPTER = join(
 );
 const TIMEOUT_MS = 85_000;
 
-/** Classes of failures that say more than that the engine is unavailable. */
-const CODES: Readonly<Record<string, RefusalCode>> = {
+/** What pages can say more about than that the engine is unavailable. */
+const PAGE_CODES: Readonly<Record<string, RefusalCode | null>> = {
+  Stopped: null,
   TimeoutError: 'VESK_MODEL_TIMEOUT',
   ModelFileMissing: 'VESK_MODEL_SETUP',
   ModelFileDamaged: 'VESK_MODEL_SETUP',
@@ -65,8 +66,7 @@ function failureOf({ ending, output }: ChildOutcome): Refusal {
   if (ending === 'timed-out') {
     return refusal(504, 'VESK CPU inference timed out', 'VESK_MODEL_TIMEOUT');
   }
-  if (ending === 'aborted') return refusal(503, 'VESK CPU inference engine unavailable (Stopped)');
-  const name = failureClass(output);
+  const name = ending === 'aborted' ? 'Stopped' : failureClass(output);
   if (name === 'ValueError' || name === 'PermissionError') {
     return refusal(422, 'VESK inference rejected invalid scoped evidence', 'VESK_MODEL_EVIDENCE');
   }
@@ -76,7 +76,8 @@ function failureOf({ ending, output }: ChildOutcome): Refusal {
     );
   }
   const message = `VESK CPU inference engine unavailable (${name.replace(/[^A-Za-z]/g, '')})`;
-  return refusal(503, message, CODES[name] ?? 'VESK_MODEL_UNAVAILABLE');
+  const unavailable = refusal(503, message, 'VESK_MODEL_UNAVAILABLE');
+  return Object.assign(unavailable, { pageCode: PAGE_CODES[name] });
 }
 
 function readReceipt(request: ReasoningRequest, output: string): ReasoningReceipt {

@@ -58,10 +58,10 @@ export const REFUSAL_CODES = [
 export type RefusalCode = (typeof REFUSAL_CODES)[number];
 export const RefusalCode = is.oneOf(...REFUSAL_CODES);
 
-/** What a failure is called; undefined for one without a name, and for what is no refusal. */
+/** What pages call a failure; undefined for one without a name, and for what is no refusal. */
 export function codeOf(failure: unknown): RefusalCode | undefined {
-  const { code } = fieldsOf(failure);
-  return RefusalCode(code) ? code : undefined;
+  const { code, pageCode = code } = fieldsOf(failure);
+  return RefusalCode(pageCode) ? pageCode : undefined;
 }
 
 /** What a person can do after a refusal. Those that say it themselves need none. */

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
+import type { Refusal } from '../../node-runtime/common/refusal.js';
 import { runSoftwareTests } from '../../node-runtime/workforce/fixed-test-run.js';
 import { runPinnedVESK } from '../../node-runtime/workforce/local-model.js';
 import type { ReasoningRequest } from '../../node-runtime/workforce/reasoning.js';
+import { codeOf } from '../../public/common/refusal-codes.js';
 import { receiptFor, scriptedAdapter } from '../support/scripted-model.js';
 import { CLUB, openDataRoot } from '../support/sealed-organization.js';
 
@@ -56,8 +58,23 @@ test('every way in which an adapter fails has its name, and nothing of its words
     const expected = { status, code: `VESK_MODEL_${code}`, message };
     await assert.rejects(runPinnedVESK(request, { adapter }), expected);
   }
+  for (const [name, pageCode] of [
+    ['TimeoutError', 'VESK_MODEL_TIMEOUT'],
+    ['ModelFileMissing', 'VESK_MODEL_SETUP'],
+    ['KeyError', 'VESK_MODEL_UNAVAILABLE'],
+  ] as const) {
+    behave(fails(name));
+    await assert.rejects(runPinnedVESK(request, { adapter }), (error: Refusal) => {
+      assert.deepEqual([error.code, codeOf(error)], ['VESK_MODEL_UNAVAILABLE', pageCode]);
+      return true;
+    });
+  }
   behave({ ...fails('ValueError'), hangs: true });
-  await assert.rejects(runPinnedVESK(request, { adapter, timeout: 500 }), { status: 504 });
+  const late = { status: 504, code: 'VESK_MODEL_TIMEOUT' };
+  await assert.rejects(runPinnedVESK(request, { adapter, timeout: 500 }), late);
+  const stopped = runPinnedVESK(request, { adapter, signal: AbortSignal.timeout(500) });
+  const unavailable = { status: 503, code: 'VESK_MODEL_UNAVAILABLE', pageCode: null };
+  await assert.rejects(stopped, unavailable);
   const missing = runPinnedVESK(request, { adapter: 'adapter.py', python: '/no/such/python' });
   await assert.rejects(missing, { status: 503, code: 'VESK_MODEL_START_FAILED' });
 });

@@ -1,5 +1,6 @@
 // Which failures pass by themselves. The retry rule knows that by words alone, and not all refusals use them.
 
+import { codeOf } from '../../../public/common/refusal-codes.js';
 import { messageOf } from '../../../public/common/text.js';
 import { isRefusal } from '../../common/refusal.js';
 
@@ -8,6 +9,6 @@ export function wordsForRetry(cause: unknown): string {
   const words = messageOf(cause);
   if (!isRefusal(cause)) return words;
   // "Unavailable" until somebody sets it up again.
-  if (cause.code === 'VESK_MODEL_SETUP') return 'The language model must be set up again';
+  if (codeOf(cause) === 'VESK_MODEL_SETUP') return 'The language model must be set up again';
   return cause.isPassing ? `temporarily: ${words}` : words;
 }
