@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { createHmac, hkdfSync } from 'node:crypto';
+import { createHmac, hkdfSync, randomUUID } from 'node:crypto';
 import { test } from 'node:test';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
-import { fileOf, openBridge, VIEWER } from '../support/bridge.js';
+import { CONNECTION, fileOf, openBridge, REQUEST, VIEWER } from '../support/bridge.js';
 import { failsWith, says } from '../support/providers.js';
 import { BEN, CLEO, CLUB, OWNER } from '../support/sealed-organization.js';
 import { until } from '../support/until.js';
@@ -133,9 +133,14 @@ test('an editor who becomes a viewer while waiting spends nothing', async (t) =>
 });
 
 test('whoever sends many requests keeps nobody else waiting for more than one', async (t) => {
-  const { providers, connect, run } = await openBridge(t);
-  await Promise.all([connect(BEN), connect(CLEO)]);
-  const many = Array.from({ length: 4 }, () => run(BEN, { prompt: 'one of many' }));
+  const { bridge, providers, connect, run } = await openBridge(t);
+  await connect(CLEO);
+  // Anybody can found organizations, and so ask from hundreds at once.
+  const organizations = [CLUB, ...Array.from({ length: 3 }, () => randomUUID())];
+  const ben = organizations.map((org) => ({ org, req: { headers: { authorization: BEN } } }));
+  for (const call of ben) await bridge.connect({ ...call, input: CONNECTION });
+  const input = { ...REQUEST, prompt: 'one of many' };
+  const many = [...ben, ...ben].map((call) => bridge.run({ ...call, input }));
   const answer = await providers.hold();
   const single = run(CLEO, { prompt: 'the only one' });
   answer();

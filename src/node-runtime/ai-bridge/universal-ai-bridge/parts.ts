@@ -10,7 +10,7 @@ export interface BridgeParts extends Access {
   readonly lockedChange: <Result>(work: () => Promise<Result>) => Promise<Result>;
   /**
    * For calls to providers. The node makes one at a time, while no connection changes. Organizations
-   * take turns, and so do the members of each.
+   * take turns, and so do the members of each; nobody waits in two of them at once.
    */
   readonly lockedCall: <Result>(
     caller: Pick<ManagerPrincipal, 'organizationId' | 'userId'>,
