@@ -57,6 +57,10 @@ test('under the standing approval an objective becomes one chained mission, once
     ],
   );
   assert.ok(answers.every((each) => each.alreadyRecorded && !each.ownerActionRequired));
+  assert.equal(
+    Object.keys(answers[0]).join(),
+    'schema,organizationId,workKey,managedBy,assignments,internalPolicy,employeesCreated,existingEmployeeWorkQueued,internalReasoningEnrollments,mission,executionStatus,riskHeld,alreadyRecorded,ownerActionRequired,externalEffectsExecuted,trainingAutoApproved,professionalCompetenceCertified,message',
+  );
   assert.deepEqual(await m.grants(), ['ai.reason', 'ai.reason']);
   const [mission, ...others] = await m.missions();
   const [lead, reviewer] = mission?.steps ?? [];
