@@ -88,6 +88,7 @@ const receiveParts = (
     });
     request.on('end', () => {
       clearTimeout(silence);
+      request.off('close', abort);
       resolve(parts);
     });
     // A sender that goes away is no fault of the node, and nobody is left to read the answer.
