@@ -3,7 +3,7 @@
 import { newOperation, type WorkspaceOperation } from '../core.js';
 import { idMadeFrom } from './ancestry.js';
 import { versionsOf } from './record-versions.js';
-import { isShareable, isWritten } from './written-fields.js';
+import { isShareable } from './written-fields.js';
 
 export interface TwoTexts {
   /** The text from which the two were made. */
@@ -23,16 +23,16 @@ export function mergeTexts(
 ): string | null {
   if (first === before) return second;
   if (second === before) return first;
-  // The text of a protected record is no field of the log.
-  const name = isWritten(field) ? field : 'body';
+  // A status is one of a list, and no text.
+  if (field === 'status') return insists ? second : null;
   const edits: WorkspaceOperation[] = [];
   for (const text of [before, first, second]) {
-    const place = { entityType: 'note', entityId: name, patch: { [name]: text } } as const;
+    const place = { entityType: 'note', entityId: 'n', patch: { [field]: text } } as const;
     const edit = newOperation({ ...place, actor: String(edits.length), log: edits });
     edits.push({ ...edit, opId: idMadeFrom(edits.slice(0, 1)) });
   }
   const { all, slotsIn } = versionsOf(edits);
-  const { textIn, contestsIn } = slotsIn(name);
+  const { textIn, contestsIn } = slotsIn(field);
   const merged = textIn(all);
   if (
     isShareable(merged) &&

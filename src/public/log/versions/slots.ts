@@ -4,289 +4,340 @@
 
 import { textOf } from '../../common/text.js';
 import type { WorkspaceOperation } from '../core.js';
-import { type Ancestry, has, isMerge, isOfKind, lastOf, only, type Places } from './ancestry.js';
-import { hunksOf, pairLines } from './changed-lines.js';
-import { isSame, linesOf } from './written-fields.js';
+import {
+  type Ancestry,
+  has,
+  isAbout,
+  isMerge,
+  isOfKind,
+  lastOf,
+  only,
+  type Places,
+} from './ancestry.js';
+import { changedPart, successorsOf, type TextOfLines } from './changed-lines.js';
+import {
+  type Contest,
+  type IsSeen,
+  type Line,
+  lookAt,
+  pathTo,
+  type Slot,
+  type Spot,
+  standingIn,
+} from './shown-lines.js';
+import { isSame, linesOf, withLineEnds } from './written-fields.js';
 
-/** What an edit has put into a slot. */
-export interface Line {
-  /** Null where the line was removed. */
-  readonly text: string | null;
-  /** The place of that edit, and of the one that wrote the text first: whoever decides for a text writes none. */
-  readonly by: number;
-  readonly writer: number;
-  /** What stood there before, and was seen. */
-  readonly after: readonly Line[];
-  /** The edits that have put something else into the slot. */
-  readonly replacedBy: number[];
-}
-
-/** Where a slot stands from an edit on. */
-interface Spot {
-  readonly slot: Slot | undefined;
-  readonly by: number;
-  readonly above: Spot | undefined;
-  next: Spot | undefined;
-}
-
-export interface Slot {
-  readonly lines: Line[];
-  readonly spots: Spot[];
-  /** The decisions for a line that stood there already. */
-  readonly kept: {
-    readonly by: number;
-    readonly line: Line;
-    readonly instead: readonly Line[];
-  }[];
-}
+export type { Contest, Line, Slot } from './shown-lines.js';
 
 interface Shown {
   readonly slot: Slot;
   readonly spot: Spot;
   readonly line: Line;
-}
-
-/** What shows in a slot, and what had to give way, although the writer of the other line hadn't seen it. */
-export interface Contest {
-  readonly slot: Slot;
-  readonly shown: Line;
-  /** The latest first. Each line was written on the one after it. */
-  readonly hidden: readonly (readonly Line[])[];
+  readonly text: string;
 }
 
 export interface Slots {
+  /** All edits before this place count as known to everybody. */
+  readonly from: number;
   /** The text of a version, or the same with other lines in some slots. */
   textIn(seen: Places, instead?: ReadonlyMap<Slot, Line>): string;
   contestsIn(seen: Places): readonly Contest[];
-  /** Takes in what has come after the edits that are in it. Tells whether it could, and whether that isn't too much. */
-  take(ancestry: Ancestry, textAt: TextAt): boolean;
+  /** Takes in what has come after the edits that are in it. Tells whether it could, without more work than that. */
+  take(ancestry: Ancestry, textAt: TextAt, mostWork: number): boolean;
 }
 
 /** What a field shows after some edits. */
 type TextAt = (places: Places) => string;
 
-type IsSeen = (place: number) => boolean;
-
-/** A line with all on which it was written, the latest first. */
-function pathTo(end: Line): ReadonlySet<Line> {
-  const path = new Set([end]);
-  for (const line of path) for (const earlier of line.after) path.add(earlier);
-  return path;
+/** What a version shows. */
+interface Version extends TextOfLines {
+  readonly seen: Places;
+  readonly shown: Shown[];
 }
 
-/** So many lines are kept apart. An editor could replace all lines of a long text again and again. */
-const MOST_LINES = 40_000;
-/** So many texts of one slot stand against each other. Once some of them are decided on, the earlier ones show. */
-const MOST_STANDING = 20;
-/** To read so many lines takes as long as to change one, and so does it to go back so many changes. */
-const READ_AT_ONCE = 128;
-const PASSED_AT_ONCE = 8;
+/** An edit that is taken in, and what its writer had seen. */
+interface Writing {
+  readonly edit: WorkspaceOperation;
+  readonly by: number;
+  /** The edit that counts as the one which wrote what is new in it. */
+  readonly sender: number;
+  readonly seen: Places;
+  readonly isSeen: IsSeen;
+  /** Whether its writer means to replace a line that stood there. */
+  readonly isMeant: (line: Line) => boolean;
+}
+
+const sizeOf = (line: string): number => line.length + 1;
+
+/** So many people write at once. Others wait a little longer. */
+const MOST_RECENT = 4;
+/** To change a line takes so many steps, and to copy a list one step for so many of its lines. */
+const STEPS_EACH = 20;
+const COPIED_AT_ONCE = 64;
 
 /** What has become of a field from a place on. All that stands before counts as known to everybody. */
 function slotsFrom(from: number, field: string, start: string): Slots {
   let [edits, seenBy]: [Ancestry['edits'], Ancestry['seenBy']] = [[], () => 0n];
   const top: Spot = { slot: undefined, by: from - 1, above: undefined, next: undefined };
-  /** The slots into which two have put something without knowing of each other. */
-  const contested = new Set<Slot>();
-  let left = MOST_LINES;
+  const slots: Slot[] = [];
+  /** The edits that have written the field. */
+  let written: Places = 0n;
+  const effort = { left: 0 };
+  const reading = { field, effort, seenBy: (place: number) => seenBy(place) };
 
   /** To look places up in a large number one by one would be slow. */
   function lookUp(seen: Places): IsSeen {
+    if ((written & ~seen) === 0n) return () => true;
     const bits = seen.toString(2);
     return (place) => place < from || bits[bits.length - 1 - place] === '1';
   }
 
-  const isSameLine = (one: string | null, other: string | null): boolean =>
-    one === other || (one !== null && other !== null && isSame(field, one, other));
-
-  /** What nobody has replaced. */
-  const standingIn = ({ lines }: Slot, isSeen: IsSeen): readonly Line[] =>
-    lines
-      .filter(({ by, replacedBy }) => isSeen(by) && !replacedBy.some(isSeen))
-      .slice(-MOST_STANDING);
-
-  /** The latest line shows. But who has only removed a line, or taken back their own, gives way to what they hadn't seen. */
-  function lookAt(slot: Slot, isSeen: IsSeen): Contest | undefined {
-    const standing = standingIn(slot, isSeen);
-    const last = standing.at(-1);
-    if (!last || standing.length === 1) return last && { slot, shown: last, hidden: [] };
-    const paths = standing.map(pathTo);
-    for (const { size } of paths) left -= size / PASSED_AT_ONCE;
-    const common = [...pathTo(last)].find((line) => paths.every((path) => path.has(line)));
-    const isNews = ({ text }: Line): boolean =>
-      text !== null && !isSameLine(text, common?.text ?? null);
-    const news = new Set(standing.filter(isNews));
-    const isGone = (line: Line): boolean =>
-      standing.some((other) => !news.has(other) && has(seenBy(other.by), line.by));
-    const shown = standing.findLast((line) => news.has(line) && !isGone(line)) ?? last;
-    const known = pathTo(shown);
-    const hidden = paths.map((path) =>
-      [...path].filter((line) => !known.has(line) && isNews(line)),
-    );
-    return { slot, shown, hidden: hidden.filter(({ length }) => length > 0).reverse() };
+  function contestsIn(seen: Places): readonly Contest[] {
+    const isSeen = lookUp(seen);
+    effort.left -= slots.length;
+    return slots
+      .flatMap((slot) => lookAt(slot, isSeen, reading) ?? [])
+      .filter(({ hidden }) => hidden.length > 0);
   }
 
-  function shownIn(seen: Places, instead?: ReadonlyMap<Slot, Line>): readonly Shown[] {
+  function versionOf(seen: Places, instead?: ReadonlyMap<Slot, Line>): Version {
     const isSeen = lookUp(seen);
+    effort.left -= STEPS_EACH;
     const shown: Shown[] = [];
     for (let spot = top.next; spot; spot = spot.next) {
       const { slot, by } = spot;
+      effort.left -= 1;
       if (!slot || !isSeen(by)) continue;
       const isLeft = slot.spots.length > 1 && slot.spots.findLast((at) => isSeen(at.by)) !== spot;
-      const line = isLeft ? undefined : (instead?.get(slot) ?? lookAt(slot, isSeen)?.shown);
-      if (line && line.text !== null) shown.push({ slot, spot, line });
+      const line = isLeft
+        ? undefined
+        : (instead?.get(slot) ?? lookAt(slot, isSeen, reading)?.shown);
+      const { text = null } = line ?? {};
+      if (line && text !== null) shown.push({ slot, spot, line, text });
     }
-    return shown;
+    const lines = shown.map(({ text }) => text);
+    return { seen, shown, text: lines.join('\n'), lengths: lines.map(sizeOf) };
+  }
+
+  function newSlot(...lines: readonly Line[]): Slot {
+    const slot: Slot = { lines: [...lines], latest: lines, spots: [], kept: [] };
+    slots.push(slot);
+    return slot;
   }
 
   /** Of what several have put below one line at once, the earliest comes first. */
   function place(slot: Slot, by: number, above: Spot, isSeen: IsSeen): Spot {
-    const passed = new Set([above]);
+    const passed = new Set<Spot | undefined>();
     let last = above;
-    while (last.next && !isSeen(last.next.by) && passed.has(last.next.above ?? top)) {
-      last = last.next;
-      passed.add(last);
+    for (let { next } = last; next && !isSeen(next.by); { next } = last) {
+      if (next.above !== above && !passed.has(next.above)) break;
+      passed.add(next);
+      last = next;
     }
+    effort.left -= passed.size;
     const spot = { slot, by, above, next: last.next };
     last.next = spot;
     slot.spots.push(spot);
     return spot;
   }
 
-  function contestsIn(seen: Places): readonly Contest[] {
-    const isSeen = lookUp(seen);
-    return [...contested].flatMap((slot) => lookAt(slot, isSeen) ?? []);
+  /** Puts the next text, or nothing, where a line stands, or a first one where none does. */
+  function put(writing: Writing, slot: Slot, line: Line | undefined, text: string | null): Line {
+    const { edit, by, sender, isSeen, isMeant } = writing;
+    // A line can consist of what several have changed in it.
+    const here = line ? [line, ...line.after] : [];
+    const isReplaced = (each: Line): boolean =>
+      here.includes(each) ||
+      [line?.text, text].some((other) => isSame(field, each.text, other ?? null));
+    const replaced = standingIn(slot, isSeen, effort).filter(
+      (each) => isReplaced(each) && isMeant(each),
+    );
+    replaced.sort((one, other) => Number(other === line) - Number(one === line));
+    // Whoever puts back what had to give way decides against what stands there. Not everybody may, so that isn't over yet.
+    const back = replaced.filter((each) => text !== null && isSame(field, each.text, text));
+    const after = back.length > 0 ? back : replaced;
+    for (const { replacedBy } of after) replacedBy.push(by);
+    const chosen =
+      (isOfKind(edit, 'resolution') || isMerge(edit)) &&
+      slot.lines.findLast((each) => isSeen(each.by) && each.text === text);
+    const next = { text, by, writer: chosen ? chosen.writer : sender, after, replacedBy: [] };
+    slot.lines.push(next);
+    slot.latest = [...slot.latest.filter((each) => !after.includes(each)), next];
+    for (const each of replaced)
+      if (!after.includes(each))
+        slot.kept.push({ by, line: next, instead: [...pathTo(each, pathTo(next))] });
+    return next;
   }
 
-  let last = top;
-  for (const text of linesOf(start, field)) {
+  /**
+   * Somebody has decided between two texts. Their edit names the one that brought the text which had to give way, or a merge of
+   * an earlier version that had to choose.
+   */
+  function decide(writing: Writing, { parentsOf }: Ancestry, before: Version, text: string): void {
+    const { edit, by } = writing;
+    const about = parentsOf(by)?.at(-1) ?? by;
+    const merged = isMerge(edits[about] ?? edit) ? parentsOf(about) : undefined;
+    const named = merged?.reduce((all, place) => all ^ seenBy(place), 0n) ?? only(about);
+    const [lines, shownLines] = [
+      new Set(linesOf(text, field)),
+      new Set(before.shown.map((each) => each.text)),
+    ];
+    let isBack = true;
+    for (const { slot, shown, hidden } of contestsIn(before.seen)) {
+      const instead = hidden.flatMap((branch) => {
+        const at = branch.findIndex((line) => has(named, line.by) && isAbout(edit, line.text));
+        return at === -1 ? [] : branch.slice(at);
+      });
+      const chosen = instead[0]?.text ?? null;
+      const isOther = chosen !== null && lines.has(chosen) && !shownLines.has(chosen);
+      if (isOther) put(writing, slot, shown, chosen);
+      else if (instead.length > 0) slot.kept.push({ by, line: shown, instead });
+      isBack &&= instead.length === 0;
+    }
+    // It had been deleted, and whoever brings it back means it now.
+    for (const { slot, line } of isBack ? before.shown : [])
+      if (line.by === about) put(writing, slot, line, line.text);
+  }
+
+  /** The slots in which some lines stood that somebody brings back. Others may do so at the same moment. */
+  function formerSlots(
+    lines: ReadonlySet<string>,
+    taken: ReadonlySet<Slot>,
+    isSeen: IsSeen,
+  ): Map<string, Slot> {
+    const former = new Map<string, Slot>();
+    for (const slot of slots) {
+      effort.left -= slot.lines.length;
+      const isBack = ({ by, text }: Line): boolean =>
+        isSeen(by) && text !== null && lines.has(text) && !former.has(text);
+      const text = taken.has(slot) ? null : slot.lines.findLast(isBack)?.text;
+      if (text) former.set(text, slot);
+    }
+    return former;
+  }
+
+  /** Compares a text with the one from which it was made, and puts what has changed into the slots. */
+  function write(writing: Writing, before: Version, text: string): Version {
+    const { shown, lengths } = before;
+    const { from: first, to, lines } = changedPart(before, text, field);
+    effort.left -= STEPS_EACH * (1 + to - first + lines.length) + shown.length / COPIED_AT_ONCE;
+    if (effort.left < 0) return before;
+    const old = shown.slice(first, to);
+    // A text of a single line, such as a title, has become another one.
+    const isWhole = shown.length === 1 && lines.length === 1;
+    const successors = isWhole
+      ? lines.map((text) => ({ text, was: old[0], isMoved: false }))
+      : successorsOf(old, lines, effort);
+    const gone = new Map(old.map(({ slot, line }) => [slot, line]));
+    for (const { was } of successors) if (was) gone.delete(was.slot);
+    const former = isOfKind(writing.edit, 'resolution')
+      ? formerSlots(
+          new Set(successors.flatMap(({ text, was }) => (was ? [] : text))),
+          new Set(shown.flatMap(({ slot }) => (gone.has(slot) ? [] : slot))),
+          writing.isSeen,
+        )
+      : undefined;
+    let above = shown[first - 1]?.spot ?? top;
+    const changed = successors.map(({ text, was, isMoved }): Shown => {
+      const slot = was?.slot ?? former?.get(text) ?? newSlot();
+      const line =
+        was?.text === text ? was.line : put(writing, slot, was?.line ?? gone.get(slot), text);
+      if (!was && former?.delete(text)) gone.delete(slot);
+      above = was && !isMoved ? was.spot : place(slot, writing.by, above, writing.isSeen);
+      return { slot, spot: above, line, text };
+    });
+    for (const [slot, line] of gone) put(writing, slot, line, null);
+    shown.splice(first, to - first, ...changed);
+    lengths.splice(first, to - first, ...lines.map(sizeOf));
+    return { seen: writing.seen | only(writing.by), text, shown, lengths };
+  }
+
+  let above = top;
+  for (const text of linesOf(withLineEnds(start, field), field)) {
     const line = { text, by: from - 1, writer: from - 1, after: [], replacedBy: [] };
-    last = place({ lines: [line], spots: [], kept: [] }, from - 1, last, () => true);
+    above = place(newSlot(line), from - 1, above, () => true);
   }
 
-  let written: Places = 0n;
-  /** What the last edit had made of the text. Most are made from that one. */
-  let known = { seen: written, shown: shownIn(written) };
+  /** What the last ones have made of the text, also where several people write at once. Most edits are made from these. */
+  let recent: readonly Version[] = [];
   let done = from;
+  /** What taking them in has cost, without what others have asked meanwhile, and what that may cost each time. */
+  let spent = 0;
+  let most = 0;
 
-  function takeIn(by: number, { parentsOf, surelySeenBy }: Ancestry, textAt: TextAt): void {
+  function takeIn(by: number, ancestry: Ancestry, textAt: TextAt): void {
     const edit = edits[by] as WorkspaceOperation;
     // Merges of an earlier version had to choose. What they left as it was also counts as written.
-    const hasChosen = isOfKind(edit, 'conflict') && contested.size > 0;
-    const { [field]: text = hasChosen && textAt(seenBy(by)) } = edit.patch ?? {};
-    if (seenBy(by) === 0n || edit.deleted || text === false) return;
+    const { [field]: value = isOfKind(edit, 'conflict') && textAt(seenBy(by)) } = edit.patch ?? {};
+    if (seenBy(by) === 0n || edit.deleted || value === false) return;
+    const text = withLineEnds(textOf(value), field);
     const seen = seenBy(by) & written;
-    const isSeen = seen === written ? () => true : lookUp(seen);
     written |= only(by);
-    let before = known.seen === seen ? known.shown : shownIn(seen);
-    const isDecision = isOfKind(edit, 'resolution');
+    const isSeen = lookUp(seen | only(by));
+    // Nobody means to replace what they may not have seen, and a merge is nobody's.
+    const isMeant = (line: Line): boolean =>
+      !isMerge(edit) && (line.by < from || has(ancestry.surelySeenBy(by), line.by));
+    // Where both texts are too long together, a merge leaves the later one as it is. All else in it is nobody else's.
+    const isLater = isMerge(edit) && text === textAt(seenBy(by) & ~only(by));
+    const writing = { edit, by, sender: isLater ? lastOf(seen) : by, seen, isSeen, isMeant };
+    let before = recent.find((version) => version.seen === seen) ?? versionOf(seen);
+    recent = recent.filter((version) => version !== before).slice(0, MOST_RECENT);
+    if (isOfKind(edit, 'resolution')) {
+      decide(writing, ancestry, before, text);
+      before = versionOf(seen | only(by));
+    }
+    recent = [write(writing, before, text), ...recent];
+  }
 
-    function put(slot: Slot, line: Line | undefined, text: string | null): Line {
-      const standing = standingIn(slot, isSeen);
-      // Nobody means to replace what they may not have seen, and a merge is nobody's.
-      const isMeant = (each: Line): boolean =>
-        !isMerge(edit) && (each.by < from || has(surelySeenBy(by), each.by));
-      const isReplaced = (each: Line): boolean =>
-        each === line || [line?.text, text].some((other) => isSameLine(each.text, other ?? null));
-      const after = standing.filter((each) => isReplaced(each) && isMeant(each));
-      after.sort((one, other) => Number(other === line) - Number(one === line));
-      if (after.length < standing.length || after.some(({ replacedBy }) => replacedBy.length > 0))
-        contested.add(slot);
-      for (const { replacedBy } of after) replacedBy.push(by);
-      const chosen =
-        (isDecision || isMerge(edit)) &&
-        slot.lines.findLast((each) => isSeen(each.by) && each.text === text);
-      const writer = chosen ? chosen.writer : isMerge(edit) ? lastOf(seen) : by;
-      const next = { text, by, writer, after, replacedBy: [] };
-      slot.lines.push(next);
-      return next;
-    }
-
-    const lines = linesOf(textOf(text), field);
-    /** A decision names the edit of a text that had to give way, or the merge that had to choose. */
-    function decide(): void {
-      const about = parentsOf(by)?.at(-1) ?? by;
-      const merged = isMerge(edits[about] ?? edit) ? parentsOf(about) : undefined;
-      const named = merged?.reduce((all, place) => all ^ seenBy(place), 0n) ?? only(about);
-      let isBack = true;
-      for (const { slot, shown, hidden } of contestsIn(seen)) {
-        const instead = hidden.flatMap((branch) => {
-          const at = branch.findIndex((line) => has(named, line.by));
-          return at === -1 ? [] : branch.slice(at);
-        });
-        const chosen = instead[0]?.text ?? null;
-        const isOther = chosen !== null && !before.some(({ line }) => line.text === chosen);
-        if (isOther && lines.includes(chosen)) put(slot, shown, chosen);
-        else if (instead.length > 0) slot.kept.push({ by, line: shown, instead });
-        isBack &&= instead.length === 0;
-      }
-      // It had been deleted, and whoever brings it back means it now.
-      for (const { slot, line } of isBack ? before : [])
-        if (line.by === about) put(slot, line, line.text);
-      before = shownIn(seen | only(by));
-    }
-    if (isDecision) decide();
-    const hunks = hunksOf(
-      before.map(({ line }) => line.text ?? ''),
-      lines,
-    );
-    const gone = hunks.flatMap(({ from: first, to }, hunk) =>
-      before.slice(first, to).map((old, at) => ({ old, hunk, at, text: old.line.text ?? '' })),
-    );
-    const news = hunks.map((each, hunk) => each.lines.map((text) => ({ hunk, text })));
-    left -= gone.length + news.flat().length + lines.length / READ_AT_ONCE;
-    if (left < 0) return;
-    // A text of a single line, such as a title, has become another one.
-    const isWhole = before.length === 1 && lines.length === 1;
-    const pairs = isWhole
-      ? new Map(news.flat().map((line) => [line, gone[0]]))
-      : pairLines(gone, news.flat());
-    const shown = [...before];
-    for (const [index, { from: first, to }] of [...hunks.entries()].reverse()) {
-      let [above, at] = [before[first - 1]?.spot ?? top, -1];
-      const changed = news[index]?.map((each): Shown => {
-        const { old, hunk, at: was } = pairs.get(each) ?? {};
-        const slot = old?.slot ?? { lines: [], spots: [], kept: [] };
-        const line = old?.line.text === each.text ? old.line : put(slot, old?.line, each.text);
-        const stays = hunk === index && was !== undefined && was > at;
-        if (stays) at = was;
-        above = stays && old ? old.spot : place(slot, by, above, isSeen);
-        return { slot, line, spot: above };
-      });
-      shown.splice(first, to - first, ...(changed ?? []));
-    }
-    const stay = new Set(pairs.values());
-    for (const each of gone) if (!stay.has(each)) put(each.old.slot, each.old.line, null);
-    known = { seen: seen | only(by), shown };
+  function textIn(seen: Places, instead?: ReadonlyMap<Slot, Line>): string {
+    effort.left = most;
+    return versionOf(seen, instead).text;
   }
 
   return {
-    contestsIn,
-    textIn: (seen, instead) =>
-      shownIn(seen, instead)
-        .map(({ line }) => line.text)
-        .join('\n'),
-    take(ancestry, textAt) {
+    from,
+    textIn,
+    contestsIn(seen) {
+      effort.left = most;
+      return contestsIn(seen);
+    },
+    take(ancestry, textAt, mostSteps) {
       const isLater = edits.every((edit, place) => edit === ancestry.edits[place]);
-      if (!isLater || (edits.length > 0 && from > ancestry.common)) return false;
+      if (!isLater) return false;
       ({ edits, seenBy } = ancestry);
-      for (; done < edits.length && left >= 0; done += 1) takeIn(done, ancestry, textAt);
-      return left >= 0;
+      most = mostSteps;
+      effort.left = most - spent;
+      for (; done < edits.length && effort.left > 0; done += 1) takeIn(done, ancestry, textAt);
+      spent = most - effort.left;
+      if (spent >= most) return false;
+      // Whoever opens the record reads all of it.
+      textIn(written);
+      return effort.left > 0;
     },
   };
 }
+
+/**
+ * So many steps are taken for a record, or its earlier edits count as known to everybody: an editor could write any number. Each field has
+ * the share with which it was written, and enough for a few edits.
+ */
+const MOST_STEPS = 500_000;
+const LEAST_STEPS = 500;
 
 /** What all edits of a record have made of a field. To go on from what the first of them had made is faster. */
 export function slotsOf(
   ancestry: Ancestry,
   field: string,
   textAt: TextAt,
+  share: number,
   before: Slots | undefined,
 ): Slots {
   const { common, edits } = ancestry;
-  if (before?.take(ancestry, textAt)) return before;
-  for (let from = common; ; from += Math.ceil((3 * (edits.length - from)) / 4)) {
+  let most = LEAST_STEPS + MOST_STEPS * share;
+  if (before?.from === common && before.take(ancestry, textAt, most)) return before;
+  for (let from = common; ; most /= 2) {
     const slots = slotsFrom(from, field, textAt(only(from) - 1n));
-    if (slots.take(ancestry, textAt)) return slots;
+    if (from === edits.length || slots.take(ancestry, textAt, most)) return slots;
+    from += Math.ceil((7 * (edits.length - from)) / 8);
   }
 }

@@ -6,15 +6,20 @@ import { readAmount } from '../../common/amounts.js';
 const WRITTEN = new Set('title body owner date time quantity unit estimatedCost value'.split(' '));
 export const isWritten = (field: string): boolean => WRITTEN.has(field) || field.startsWith('f_');
 
-/**
- * A cell is one value, also where it has several lines. Only the details can be empty without being one empty line:
- * two who begin them both have their say.
- */
+/** Whether people write sentences there. Everything else is one value. */
+export const isFreeText = (field: string): boolean => field === 'body' || field === 'title';
+
+/** Whether a text consists of lines. A cell is one value, also where it has several. */
+const hasLines = (field: string): boolean => field !== 'value';
+
+/** A text whose lines end alike, whatever wrote them. */
+export const withLineEnds = (text: string, field: string): string =>
+  hasLines(field) && text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text;
+
+/** Only the details can be empty without being one empty line: two who begin them both have their say. */
 export function linesOf(text: string, field: string): readonly string[] {
-  if (field === 'value') return [text];
-  // The expression takes ten times as long.
-  const lines = text.includes('\r') ? text.split(/\r\n?|\n/) : text.split('\n');
-  return text === '' && field === 'body' ? [] : lines;
+  if (text === '' && field === 'body') return [];
+  return hasLines(field) ? text.split('\n') : [text];
 }
 
 function valueOf(text: string): number | string {
@@ -22,9 +27,16 @@ function valueOf(text: string): number | string {
   return Number.isNaN(value) ? text.trim().toLowerCase() : value;
 }
 
+const LONGEST_VALUE = 100;
+
 /** "48" has the value of "48.00", and "yes" that of "Yes". */
-export const isSame = (field: string, one: string, other: string): boolean =>
-  one === other || (field !== 'body' && valueOf(one) === valueOf(other));
+export const isSame = (field: string, one: string | null, other: string | null): boolean =>
+  one === other ||
+  (field !== 'body' &&
+    one !== null &&
+    other !== null &&
+    one.length + other.length < LONGEST_VALUE &&
+    valueOf(one) === valueOf(other));
 
 /** The most bytes that the fields of an edit may have, so that it still fits into an envelope. */
 const MOST_BYTES = 36_000;

@@ -197,7 +197,7 @@ function wire(
         return dialog.element.open ? { changes, before, now } : null;
       },
       {
-        merge: mergeTexts,
+        merge: (name, ...texts) => mergeTexts(name === 'content' ? 'body' : name, ...texts),
         labelOf: (name) => LABELS[name] ?? name,
         // Only the owner revises a record.
         writerOf: () => SAVED_EARLIER,

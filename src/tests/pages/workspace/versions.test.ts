@@ -749,7 +749,7 @@ test('only those who wrote the two versions of a line are asked, however unlike 
     const carla = makeDevice().open(address, { secret, member: 'carla', userId: CARLA_ID });
     const addLine = (line: string) =>
       write(carla, list({ body: `${String(bodyIn(carla))}\n${line}` }));
-    await write(away(), list({ body: 'Tent from Eva\nStove' }));
+    await write(away(), list({ body: 'Eva’s old Tent\nStove' }));
     await write(ben, list({ body: 'Our big Tent\nStove' }));
     await meet(ben, carla);
     await addLine('Map');
@@ -758,7 +758,7 @@ test('only those who wrote the two versions of a line are asked, however unlike 
     await meet(anna, ben, carla);
     await addLine('Rope');
     await meet(carla, anna, ben);
-    const hers = [['body', 'Tent from Eva\nStove\nMap\nRope']];
+    const hers = [['body', 'Eva’s old Tent\nStove\nMap\nRope']];
     assert.deepEqual([anna, ben, carla].map(missing), [hers, hers, []]);
   }));
 
