@@ -93,6 +93,8 @@ export interface Change {
   readonly seen?: LocalWorkspace['ops'] | undefined;
   /** For a decision between two versions: what it was made from. */
   readonly parents?: readonly WorkspaceOperation[] | undefined;
+  /** The line that it is about, as it had to give way; missing where it is about all of an edit. */
+  readonly line?: string | undefined;
   /** The edit that wrote the text elsewhere which this change moves to an empty place. */
   readonly moves?: WorkspaceOperation;
 }
