@@ -11,11 +11,13 @@ import {
   holdForMakers,
   idOf,
   markReviewed,
+  mergeTrusted,
   restartUnderKey,
   setDetails,
   setQuarantine,
   showHeldEditsTo,
   unsentEdits,
+  unsentMerges,
   type WorkspaceState,
 } from './state.js';
 
@@ -60,11 +62,13 @@ export function applyOrganizationKeyEpoch(
   }
   const oldKeyEpoch = workspace.keyEpoch;
   const owner = { organizationId: workspace.id, userId, oldKeyEpoch };
+  const merges = unsentMerges(workspace);
   const unsent = holdForMakers(workspace, unsentEdits(workspace), owner);
   const isOwn = (each: KeyEpochQuarantine): boolean => each.userId === userId;
   const own = unsent.filter(isOwn).flatMap(({ edits }) => edits);
   setQuarantine(workspace, holdEdits([...held, ...own], owner));
   restartUnderKey(workspace, { secret, keyEpoch: epoch ?? (oldKeyEpoch ?? FIRST_EPOCH) + 1 });
+  mergeTrusted(workspace, merges);
   const others = unsent.filter((each) => !isOwn(each));
   if (others.length > 0) showHeldEditsTo(userId, workspace, others);
   const count = heldEdits(workspace).length;

@@ -80,7 +80,7 @@ test('merged words are those of the writer with fewer rights, whoever sends them
 });
 
 test('where three versions come together one after the other, the writer with the fewest rights counts', async (t) => {
-  const { tokens, push, write, idOf, writerOf } = await openClub(t);
+  const { tokens, push, write, idOf, writerOf, merge } = await openClub(t);
   const patches = [
     { body: 'Bring the scores\nAda has the key' },
     { date: '2030-05-01' },
@@ -92,10 +92,10 @@ test('where three versions come together one after the other, the writer with th
     for (const patch of patches) {
       versions.push(await write(patch === weakest ? 'editor' : 'owner', [start], patch));
     }
-    const merges = await mergesDueIn([start, ...versions]);
-    for (const merge of merges) await push(tokens.owner, merge, true);
-    assert.equal(merges.length, 2);
-    assert.equal(await writerOf(merges[1] ?? start), await idOf('editor'));
+    const first = await merge(start, ...versions);
+    const second = await merge(start, ...versions, first);
+    for (const each of [first, second]) await push(tokens.owner, each, true);
+    assert.equal(await writerOf(second), await idOf('editor'));
   }
 });
 

@@ -4,20 +4,27 @@ import type { WorkspaceOperation } from '../../log/core.js';
 import { isMerge } from '../../log/versions/ancestry.js';
 import type { KeyEpochQuarantine } from '../../ui/page.js';
 import { groupByMember, heldForAnybody, holdEdits } from '../held-edits.js';
-import { assign, idOf, type Operations, type WorkspaceState } from './record.js';
+import { assign, idOf, type Operations, trustedOperations, type WorkspaceState } from './record.js';
+import { unsentEdits } from './unsent.js';
+
+/**
+ * What merges versions needs nobody's review. It stays in the log under a new key, since the edits that are held may be made
+ * from it, and no other device may have written the same one.
+ */
+export const unsentMerges = (workspace: WorkspaceState): Operations =>
+  unsentEdits(workspace).filter(isMerge);
 
 /**
  * Holds edits of a workspace back, each for the member who made it. Where nobody knows who did, it is
- * held for the given member. What merges versions needs nobody's review: each device makes it again. Only when the node
- * has just been restored, and nothing counts as sent, it may be what others were made from, and goes back as it was.
+ * held for the given member.
  */
 export function holdForMakers(
-  { makers, sent }: WorkspaceState,
+  { makers }: WorkspaceState,
   edits: Operations,
   held: Parameters<typeof holdEdits>[1],
 ): KeyEpochQuarantine[] {
   const makerOf = ({ opId }: WorkspaceOperation): string => makers.get(opId) ?? held.userId;
-  const written = sent.size > 0 ? edits.filter((edit) => !isMerge(edit)) : edits;
+  const written = edits.filter((edit) => !isMerge(edit));
   return [...new Set(written.map(makerOf))].flatMap(
     (userId) =>
       holdEdits(
@@ -65,18 +72,17 @@ export function dropUnsent(workspace: WorkspaceState, edits: Operations): void {
 
 /**
  * Puts one member's held edits up for review and sets all others aside. `more` is held in addition.
- * Edits that have been reviewed, or that the room holds after all, are released.
+ * What has been reviewed, or is in the log again, is released: another window may still hold it.
  */
 export function showHeldEditsTo(
   userId: string,
   workspace: WorkspaceState,
   more: readonly (KeyEpochQuarantine | null)[] = [],
 ): void {
-  const reviewed = new Set(workspace.reviewedEdits);
-  const byMember = groupByMember(
-    [...heldForAnybody(workspace), ...more.filter((held) => held !== null)],
-    (opId) => !reviewed.has(opId) && !workspace.sent.has(opId),
-  );
+  const held = [...heldForAnybody(workspace), ...more.filter((each) => each !== null)];
+  const released = new Set(workspace.reviewedEdits);
+  if (held.length > 0) for (const { opId } of trustedOperations(workspace)) released.add(opId);
+  const byMember = groupByMember(held, (opId) => !released.has(opId));
   const keyEpochQuarantine = byMember.get(userId) ?? null;
   byMember.delete(userId);
   assign(workspace, { keyEpochQuarantine, setAsideEdits: [...byMember.values()] });

@@ -10,11 +10,13 @@ import {
   joinLog,
   learnMakers,
   markReviewed,
+  mergeTrusted,
   operationsInRoom,
   restartUnderKey,
   setDetails,
   showHeldEditsTo,
   unsentEdits,
+  unsentMerges,
   type WorkspaceState,
 } from '../state.js';
 
@@ -50,6 +52,7 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
   // One window has taken a new key while the other went on editing under the old one. Those edits
   // are held like the ones that the key change itself found unsent.
   const older = hasNewerKey(theirs, mine) ? mine : theirs;
+  const merges = unsentMerges(older);
   const known = new Set([mine, theirs].flatMap(heldOrReviewed));
   const late = holdForMakers(
     older,
@@ -69,6 +72,7 @@ export function joinWorkspace(mine: WorkspaceState, theirs: WorkspaceState, user
     carryOver(mine, inRoom);
     setDetails(mine, { keyRestored: theirs.keyRestored });
   }
+  mergeTrusted(mine, merges);
   showHeldEditsTo(userId, mine, [...held, ...late]);
   learnMakers(mine, theirs);
 }

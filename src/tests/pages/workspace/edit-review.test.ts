@@ -264,6 +264,38 @@ test('what a review offers again stays on offer when another window has yet to h
   }
 });
 
+test('what a review gives back is held in no other window again', () =>
+  withNode(async (node, changeKey) => {
+    await makeDevice().open(node.address, under(first)).sync.syncNow();
+    const backup = await roomOf(node);
+    await rotate(node);
+    changeKey(second);
+    const ben = makeDevice().open(node.address, { ...under(second), ...asBen });
+    write(ben, task('trip', { body: 'To the sea' }));
+    await ben.sync.syncNow();
+    const device = makeDevice();
+    const [window, beside] = [1, 2].map(() => device.open(node.address, under(second)));
+    assert(window && beside);
+    for (const { sync } of [window, beside]) await sync.syncNow();
+
+    await node.rooms.writeRoom(ORGANIZATION, backup);
+    changeKey(first);
+    for (const { store, sync } of [window, beside]) {
+      store.useMemberships([membershipOf(under(first))], ANNA);
+      await sync.syncNow();
+    }
+    const givenBack = reappliedOf(considerHeld(window));
+    assert.equal(givenBack.length, 1);
+    await window.store.reviewHeldEdits(window.workspace(), 'reapply', givenBack);
+    beside.store.persist();
+    device.deliverNotices();
+    for (const { workspace } of [window, beside]) assert.deepEqual(heldEdits(workspace()), []);
+    await window.sync.syncNow();
+    const other = makeDevice().open(node.address, under(first));
+    await other.sync.syncNow();
+    assert.equal(records(other).trip?.body, 'To the sea');
+  }));
+
 test('what another device gives back after a restore is named where its reader had written on without it', () =>
   withNode(async (node, changeKey) => {
     const [device, bens] = [makeDevice(), makeDevice()];
@@ -506,6 +538,7 @@ test('held edits go in in the order in which they were written, whatever was hel
     const backup = await roomOf(node);
     write(anna, task('list', { body: 'Tent' }));
     const rows = new Map(device.tables?.edits);
+    write(anna, task('latest', { title: 'Stays in the log for its clock' }));
     await anna.sync.syncNow();
     const away = device.open(NOWHERE, under(first));
     write(away, task('list', { body: 'Tent\nStove' }));
@@ -519,7 +552,7 @@ test('held edits go in in the order in which they were written, whatever was hel
     await back.sync.syncNow();
     assert.equal(heldEdits(back.workspace()).length, 2);
     await reapply(back);
-    assert.deepEqual(records(back), { list: { body: 'Tent\nStove' } });
+    assert.deepEqual(records(back).list, { body: 'Tent\nStove' });
     assert.deepEqual(missing(back), {});
   }));
 

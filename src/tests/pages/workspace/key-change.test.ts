@@ -102,11 +102,14 @@ test('what merges versions is held for nobody when the key changes', (t) =>
     await changeKey();
     for (const window of [ben, anna]) takeNewKey(window);
     assert.deepEqual(heldEdits(ben.workspace()), []);
+    const linesAt = ({ workspace }: Window): readonly string[] =>
+      String(getRecord(workspace().ops, 'note', 'list')?.values.body)
+        .split('\n')
+        .sort();
+    const all = ['Map', 'Stove', 'Tent'];
+    assert.deepEqual(linesAt(ben), all, 'what he writes next is made from all of it');
     for (const { sync } of [ben, anna, ben, anna]) assert.equal(await sync.catchUp(), true);
-    for (const { workspace } of [ben, anna]) {
-      const { body } = getRecord(workspace().ops, 'note', 'list')?.values ?? {};
-      assert.deepEqual(String(body).split('\n').sort(), ['Map', 'Stove', 'Tent']);
-    }
+    for (const window of [ben, anna]) assert.deepEqual(linesAt(window), all);
   }));
 
 test('what a restored node had lost before the key changed comes back, and undoes nothing', () =>
