@@ -19,8 +19,6 @@ export interface VersionQuestion {
   readonly versions: readonly [Version, Version];
   /** The place of the one that everybody sees now; missing where they see a part of each. */
   readonly present?: number;
-  /** What the button says that keeps both, where that is possible. */
-  readonly both?: string | undefined;
   /** What the button says that leaves it undecided. */
   readonly later: string;
   /** Raised when somebody else has decided. */
@@ -28,7 +26,7 @@ export interface VersionQuestion {
 }
 
 /** The place of the chosen version, or the button that was pressed; null when the dialog was closed. */
-export type Choice = 0 | 1 | 'both' | 'later' | null;
+export type Choice = 0 | 1 | 'later' | null;
 
 /**
  * The lines in which two texts differ. The others are the same, whichever is chosen, and only hide in a long text
@@ -53,7 +51,7 @@ export function differences(texts: readonly [string, string]): readonly string[]
 
 const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
-function content({ about, versions, present, both, later }: VersionQuestion): Markup {
+function content({ about, versions, present, later }: VersionQuestion): Markup {
   const [one, other] = versions;
   const parts = differences([one.text, other.text]);
   const isPart = parts.some((text, place) => text !== versions[place]?.text);
@@ -66,10 +64,9 @@ function content({ about, versions, present, both, later }: VersionQuestion): Ma
         ({ name, action = `Use ${name}` }, place) => html`<section>
           <h3>${capitalized(name)} ${place === present && html`<small>shown now</small>`}</h3>
           <div class="output" tabindex="0">${shown[place] || '(empty)'}</div>
-          <button type="button" ${!both && html`class="primary"`} value="${place}">${action}</button>
+          <button type="button" class="primary" value="${place}">${action}</button>
         </section>`,
       )}
-      ${both && html`<button type="button" class="primary" value="both">${both}</button>`}
     </fieldset>
     ${isPart && html`<p class="muted">All other lines stay as they are.</p>`}
     <div class="actions">
@@ -87,7 +84,7 @@ function versionsDialog(): PageDialog {
     const button = target instanceof Element && target.closest<HTMLButtonElement>('button[value]');
     if (!button || button.value === '') return;
     const { value } = button;
-    answer(value === 'later' || value === 'both' ? value : value === '0' ? 0 : 1);
+    answer(value === 'later' ? value : value === '0' ? 0 : 1);
     dialog.close();
   });
   whenClosed(dialog.element, () => answer(null));

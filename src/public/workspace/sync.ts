@@ -216,6 +216,8 @@ export function createSync(options: SyncOptions) {
       async onTransfer(envelopes) {
         const operations = await openTransferred(envelopes, key, record.cursor);
         if (!isActive(record) || record.secret !== secret) return;
+        // A pull will tell which rows others have filled before this device sends its own. Nobody needs to be asked until then.
+        if (editsToSend(record, account().user?.id ?? '').length > 0) return;
         // Any editor can send any operation here, and only a pull says who wrote it. So what rests on its
         // writer, such as a briefing, a lesson or the question which text is right, waits for that.
         const asked = new Set(openEdits(record).map(({ entityId }) => entityId));
