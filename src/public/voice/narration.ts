@@ -54,9 +54,7 @@ export interface Narrator {
 
 /** A narration was stopped, replaced by another, or left behind by a change of organization. */
 export class NarrationInterrupted extends Error {
-  /**
-   * Whether it was stopped because the same narrator began a newer one, which reports for itself.
-   */
+  /** Whether it was stopped because the same narrator began a newer one, which reports for itself. */
   readonly isReplaced: boolean;
 
   constructor(message: string, isReplaced: boolean) {
@@ -101,10 +99,7 @@ export function createNarrator({
     const { signal } = run;
     const isWanted = (): boolean => !signal.aborted && request.isCurrent();
 
-    /**
-     * Waits for a step. If the narration is no longer wanted by then, the step's result or failure
-     * is ignored.
-     */
+    /** Waits for a step. If the narration is no longer wanted by then, the step's result or failure is ignored. */
     async function whileWanted<Value>(step: Promise<Value>, text = texts.interrupted) {
       await step.catch(() => {});
       if (!isWanted()) throw new NarrationInterrupted(text, latest !== run);

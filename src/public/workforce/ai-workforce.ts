@@ -124,7 +124,8 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
 
   return {
     render,
-    openTraining: (employeeId: string) => trainingDialog(page, employeeId),
+    openTraining: (employeeId: string, said?: string) => trainingDialog(page, employeeId, said),
+    openReviewQueue: (employeeId: string) => showReviewQueue(page, employeeId),
     openAssignment: (employeeId: string) => assign(page, employeeId),
     openReference: (employeeId: string) => addReference(page, employeeId),
     openHiring: (profileId: string) => employeeDialog(page, undefined, profileId),

@@ -3,10 +3,11 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { SAFE_TEXT } from '../../node-runtime/packs/soap/fernwick-safety-guard.js';
-import { draftNote, NO_MODEL } from '../../node-runtime/workforce/local-adapter/answer-notes.js';
+import { draftNote } from '../../node-runtime/workforce/local-adapter/answer-notes.js';
 import { draftToReview } from '../../node-runtime/workforce/task-text.js';
 import { taughtText } from '../../node-runtime/workforce/taught-text.js';
 import { GUARD_TEXTS } from '../../public/packs/scouts/policy-summaries.js';
+import { NO_MODEL } from '../../public/workforce/work-text.js';
 import { openWorkforce } from '../support/workforce.js';
 
 const PARTY = 'Look over the plan for the party';

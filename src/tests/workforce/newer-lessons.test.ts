@@ -41,8 +41,8 @@ test('an old rule is never quoted without the newer one, which is marked', () =>
   );
   const cases: readonly (readonly [Lessons, string, readonly string[]])[] = [
     [DEPOSIT, 'How high is the deposit?', ['Deposit 2027 (newer)', 'Deposit']],
-    // The older one has more of the question's words.
-    [returns, 'How long can customers return goods?', ['Returns', 'Return policy (newer)']],
+    // The older one has more of the question's words, and another number.
+    [returns, 'How long can customers return goods?', ['Return policy (newer)', 'Returns']],
     [fees, 'What is the fee?', ['Fee 2027 (newer)', 'Fee 2023', 'Fee 2024', 'Fee 2025']],
     [
       { Lunch: 'Lunch is at noon.', Grandma: 'Call Grandma on Sunday after lunch.' },
@@ -65,17 +65,17 @@ test('a model that goes by the old rule leads to the newer one as well', async (
   const request = requestAfter(DEPOSIT, 'What do customers give us in advance?');
   const model = modelSaying('20% of the price, within seven days of booking.');
   const { answer, cited } = await answerWithModel(request, model);
-  assert.deepEqual(titlesIn(answer), ['Deposit', 'Deposit 2027 (newer)']);
+  assert.deepEqual(titlesIn(answer), ['Deposit 2027 (newer)', 'Deposit']);
   assert.deepEqual(
     cited.map(({ id }) => id),
-    ['Deposit', 'Deposit 2027'],
+    ['Deposit 2027', 'Deposit'],
   );
   const fee = modelSaying('The annual fee for students is $120.');
   const onFee = await answerWithModel(requestAfter(FEES, 'What do pupils give us?'), fee);
   assert.deepEqual(titlesIn(onFee.answer), ['Student fee']);
 
   // Taught to VESK, the mark would still stand there when the rule has changed once more.
-  assert.match(taughtText(answer), /^Deposit:\n20%.*\n\nDeposit 2027:\n30%/);
+  assert.match(taughtText(answer), /^Deposit 2027:\n30%.*\n\nDeposit:\n20%/);
 });
 
 test('the lesson that was written last is the newer one, whichever was approved first', async (t) => {

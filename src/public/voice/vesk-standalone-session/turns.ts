@@ -57,12 +57,12 @@ const routesOf = (organizationId: string): string => `/api/ai/orgs/${organizatio
 
 function summaryOf(intent: ManagerIntent, manager: Reply): string {
   const field = (name: string): string => textOf(manager[name]);
-  const earlier = intent === 'work' ? earlierOrder(manager) : null;
+  const earlier = earlierOrder(manager);
   // This window has no records, so it can't say when that was.
   const told = earlier && toldEarlier(earlier, []);
-  if (earlier && told) {
+  if (told) {
     return earlier.state === 'done'
-      ? `${told} The results are in Wovent, under AI Workforce. To have it done again, order it in other words, such as with today's date.`
+      ? `${told} The results are in Wovent, under AI Workforce.`
       : told;
   }
   switch (intent) {

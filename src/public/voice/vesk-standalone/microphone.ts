@@ -60,10 +60,7 @@ export function createMicrophone(options: {
     await desktop?.stopASR?.().catch(() => {});
   }
 
-  /**
-   * Returns whether listening was stopped, or the organization changed, before the recognizer had
-   * started.
-   */
+  /** Returns whether listening was stopped, or the organization changed, before the recognizer had started. */
   async function startOnDesktop({ startASR }: Partial<VeskDesktop>): Promise<boolean> {
     const noted = stops;
     isStarting = true;

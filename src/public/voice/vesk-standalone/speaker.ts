@@ -75,7 +75,7 @@ export function createSpeaker(options: {
   async function greet(): Promise<boolean> {
     const noted = stops;
     // Listening goes on while the recording is fetched, so a command may come before it.
-    const isWanted = (): boolean => stops === noted && microphone.isListening();
+    const isWanted = (): boolean => stops === noted && !microphone.isMuted();
     const bytes = await desktop?.approvedWakeAudio?.().catch((error: unknown) => {
       if (isWanted()) showMissingGreeting(error);
     });

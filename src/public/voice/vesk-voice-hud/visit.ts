@@ -175,6 +175,7 @@ export function beginVisit(
       part('unanswered').textContent = news;
     },
     request: options.request,
+    findColleague: options.findColleague,
     organizations: options.getOrganizations,
     organization: present,
     // What was typed stays in its own organization.
@@ -234,7 +235,7 @@ export function beginVisit(
         report(outcome.status);
         tellOutside('VESK has answered. Open its dialog again to read it.');
         // Without an answer, the member has not let it go on.
-        endSending(outcome.answer ? 'answered' : 'unsent');
+        endSending(outcome.isUnready ? 'unanswered' : outcome.answer ? 'answered' : 'unsent');
       }
       return outcome ?? null;
     },

@@ -68,7 +68,12 @@ const lessonForm = (tracks: readonly Choice[]): Markup =>
     actions(closeButton('Cancel'), submitButton('Submit training')),
   );
 
-export function trainingDialog(page: WorkforcePage, employeeId: string | undefined): void {
+/** @param said what the member wants the employee to know, if they have said it already */
+export function trainingDialog(
+  page: WorkforcePage,
+  employeeId: string | undefined,
+  said = '',
+): void {
   page.requireManager(NOT_ALLOWED);
   const employee = required(withId(page.roster().employees, employeeId), 'Employee not found');
   const tracks = rolePlan(employee).map(
@@ -88,6 +93,11 @@ export function trainingDialog(page: WorkforcePage, employeeId: string | undefin
       const isCut = read.some(({ value }) => value.length > LONGEST_LESSON_TEXT);
       dialog.say(isSecret ? CREDENTIAL_WARNING : isCut ? ONLY_START_OF_LESSON : '');
     });
+  }
+  const [, content] = read;
+  if (said !== '' && content?.value === '') {
+    content.value = said;
+    content.dispatchEvent(new Event('input', { bubbles: true }));
   }
   dialog.onSubmit(async (data) => {
     page.requireManager('Administrator required');
