@@ -6,9 +6,12 @@ import { makeCalculator } from './spreadsheet-engine.js';
 /** Far from every cell that a formula may name. */
 const OWN_CELL = 'ZZ999';
 
+/** A formula that names its own cell is read no further, so anything may follow. */
+const UNREADABLE: ReadonlySet<unknown> = new Set(['#ERROR!', '#CYCLE!']);
+
 /** Whether a formula can be calculated, whatever stands in the cells that it names. */
 export const isCalculable = (formula: string): boolean =>
-  makeCalculator({ [OWN_CELL]: formula }).value(OWN_CELL) !== '#ERROR!';
+  !UNREADABLE.has(makeCalculator({ [OWN_CELL]: formula }).value(OWN_CELL));
 
 /**
  * The text that a sheet stores for an entered one. In a formula, printed signs such as "×" become plain ones,
@@ -35,7 +38,7 @@ export function keptAsText(text: string, isTextInFile = false): string {
 /** How a formula begins in other programs, which may skip a tab or a quote before it. With a blank there, it is a text. */
 const BEGINS_FORMULA = /^(?! )["\s]*[=+@＝＋＠－-]/;
 /** A call of a function, or a reference to another sheet, file or program. "- Ada!" and "+49 (0)171" have neither. */
-const CALL_OR_REFERENCE = /\p{L}[\p{L}\d_.]*\s*\(|\S[!#|]\S/u;
+const CALL_OR_REFERENCE = /\p{L}[\d_.]*\s*\(|\S[!#|]\S/u;
 
 /**
  * Whether another program might reach beyond its file for a text. Each names its functions in its own language, so

@@ -2,6 +2,7 @@
 // the workspace; the templates themselves never change.
 
 import { deepFreeze } from '../common/frozen.js';
+import { withoutOutsideFormulas } from './formula-texts.js';
 import { toCsv } from './spreadsheet-engine/csv.js';
 import { CELLS, type RowRecord } from './wovent-templates/cells.js';
 import { type StarterTemplate, TEMPLATES } from './wovent-templates/templates.js';
@@ -41,6 +42,8 @@ export function asCsv(
   records: readonly RowRecord[] = [],
 ): string {
   if (template?.kind !== 'sheet') throw new Error('Not a sheet template');
-  const rows = templateRows(template, records).map((row) => row.map(asPlainText));
+  const rows = templateRows(template, records).map((row) =>
+    row.map((cell) => withoutOutsideFormulas(asPlainText(cell))),
+  );
   return toCsv([template.columns, ...rows]);
 }

@@ -187,6 +187,8 @@ test('only the sheet’s own formulas leave it as formulas, whichever sign a pro
     '＝ＨＹＰＥＲＬＩＮＫ（A1）',
     "Rope;=cmd|'/C calc'!A0;",
     'Rope;"=WEBSERVICE(A1)',
+    // The calculator reads no further than its own cell.
+    '=IF(ZZ999,1,WEBSERVICE(CONCATENATE(A1,B2)))',
     'Rope\n=WEBSERVICE(A1)',
   ];
   for (const separator of [',', ';', '\t']) {

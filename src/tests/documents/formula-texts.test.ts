@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { enteredText } from '../../public/documents/formula-texts.js';
+import { enteredText, withoutOutsideFormulas } from '../../public/documents/formula-texts.js';
 
 test('formulas are stored as the calculator and other programs read them', () => {
   for (const [typed, stored] of [
@@ -14,9 +14,11 @@ test('formulas are stored as the calculator and other programs read them', () =>
   }
 });
 
-test('an endless number, as a hostile workbook may have in each cell, takes no time', () => {
+test('an endless number or word, as a hostile editor may put into each cell, takes no time', () => {
   const endless = `=${'1'.repeat(100_000)}x`;
   const start = performance.now();
   assert.equal(enteredText(endless), endless);
+  const word = `-${'a'.repeat(100_000)}`;
+  assert.equal(withoutOutsideFormulas(word), word);
   assert.ok(performance.now() - start < 1000);
 });

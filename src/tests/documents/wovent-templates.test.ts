@@ -61,6 +61,9 @@ test('what a member typed never becomes a formula in the export, and numbers sta
   ]) {
     assert.equal(exported(text), `'${text}`);
   }
+  // Programs of some countries take the semicolon for the separator.
+  const row = { title: 'Rope', unit: "m;=cmd|'/C calc'!A0;" };
+  assert.equal(parseCsv(asCsv(shopping, [{ values: row }]), 2, ';')[1]?.[1], " =cmd|'/C calc'!A0");
   for (const text of ['-5', '+2.50', '-.5', '-1e3', 'a=b']) assert.equal(exported(text), text);
 });
 
