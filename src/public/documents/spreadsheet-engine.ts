@@ -33,8 +33,10 @@ export function makeCalculator(texts: Readonly<Record<string, string>>) {
   };
 }
 
-/** What a formula shows that failed, here or in a program of any language from which it was imported. */
 const ERROR_MARK = /^#(?:[\p{Lu}¡¿][\p{Lu}\d/]*[!?]|\p{Lu}\/\p{Lu}|NV)$/u;
+
+/** Whether a text is what a failed formula shows, here or in a program of any language from which it was imported. */
+export const isErrorMark = (text: string): boolean => ERROR_MARK.test(text);
 
 /**
  * Makes the calculator of a sheet as people fill it in: amounts such as "1,200.00" count with their value
@@ -46,7 +48,7 @@ export function makeSheetCalculator(texts: Readonly<Record<string, string>>) {
   for (const [address, text] of Object.entries(texts)) {
     const amount = readAmount(text);
     if (amount !== null) meant.set(address, amount.digits);
-    else if (text.startsWith('#') && !ERROR_MARK.test(text)) meant.set(address, '');
+    else if (text.startsWith('#') && !isErrorMark(text)) meant.set(address, '');
   }
   if (meant.size === 0) return makeCalculator(texts);
   const { value } = makeCalculator({ ...texts, ...Object.fromEntries(meant) });

@@ -100,6 +100,7 @@ test('a sheet is free of errors when it shows none, also in cells that the revie
     [{ A1: '=12/B1' }, true],
     [{ A1: '=B1+1', B1: '=A1' }, true],
     [{ A1: '=IF(B1,1,2)' }, true],
+    [{ A1: '#N/A' }, true],
     [{ A1: '=12/B1', B1: '$1,200' }, false],
     [{ A1: '# of boats', B1: '=SUM(A2:A9)' }, false],
     [{ ...column, A1: '=SUM(B1:B99)' }, false],

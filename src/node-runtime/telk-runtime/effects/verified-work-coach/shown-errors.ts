@@ -5,6 +5,7 @@ import { textOf } from '../../../../public/common/text.js';
 import { columnOf, placeOf, rowOf } from '../../../../public/documents/spreadsheet-engine/cells.js';
 import {
   COLS,
+  isErrorMark,
   makeSheetCalculator,
   ROWS,
 } from '../../../../public/documents/spreadsheet-engine.js';
@@ -31,6 +32,8 @@ export function showsError(ops: OperationLog, sheetId: string): boolean {
     const address = textOf(values.address);
     if (isInGrid(address)) texts[address] ??= textOf(values.value);
   }
+  // An imported sheet has the errors of some formulas as texts.
+  if (Object.values(texts).some(isErrorMark)) return true;
   const formulas = Object.entries(texts).filter(([, text]) => text.startsWith('='));
   const characters = formulas.reduce((sum, [, text]) => sum + text.length, 0);
   if (characters * Object.keys(texts).length > MOST_WORK) return true;
