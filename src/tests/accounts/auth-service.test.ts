@@ -212,17 +212,35 @@ test('thousands of wrong passwords from a network lock out nobody there but whom
   const signIn = ({ email }: { readonly email: string }, limit: string, password = PASSWORD) =>
     send(limit, 'login', { email, password });
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  for (let tried = 0; tried < 10; tried += 1) {
+  for (let tried = 0; tried < 5; tried += 1) {
     await refuses(signIn(ada, 'REJECTED_DRY_RUN', 'a wrong one'), 401, 'Invalid credentials');
   }
-  const tooMany = 'Too many sign-ins from your network at once. Wait a minute, then try again.';
+  const tooMany = 'Too many sign-ins from your network at once. Wait five minutes, then try again.';
   const change = { currentPassword: PASSWORD, newPassword: `${PASSWORD} 2` };
   await refuses(signIn(ada, 'REJECTED_DRY_RUN'), 429, tooMany);
   await refuses(send('REJECTED_DRY_RUN', 'password', change, ada.token), 429, tooMany);
   await signIn(ben, 'REJECTED_DRY_RUN');
   await signIn(ada, 'PASSED');
-  t.mock.timers.tick(60_000);
+  t.mock.timers.tick(5 * 60_000);
   await signIn(ada, 'REJECTED_DRY_RUN');
+});
+
+test('whoever tries passwords for many accounts holds up no sign-in from elsewhere', async (t) => {
+  const { auth, register } = openAccounts(t);
+  const people = [];
+  for (const name of ['Ada', 'Ben', 'Cleo', 'Dan', 'Eve', 'Fay']) people.push(await register(name));
+  const finished: string[] = [];
+  const signIn = async (limit: string, email = '') => {
+    const headers = { 'x-password-limit': limit };
+    const url = new URL('http://node/api/auth/login');
+    await auth.handle({ method: 'POST', headers }, url, { email, password: PASSWORD });
+    finished.push(limit);
+  };
+  const flood = people.map(({ email }) => signIn('REJECTED_DRY_RUN', email));
+  // Also to the account that is the last in the flood's line.
+  await signIn('PASSED', people.at(-1)?.email);
+  assert.ok(finished.length <= 3, `${finished.length - 1} of the flood came first`);
+  await Promise.all(flood);
 });
 
 test('a new password signs out everybody else who used the old one', async (t) => {

@@ -167,7 +167,8 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
       find: (database) => authenticate(database, request, from.now()),
       async hash(user) {
         limitTries(request, user);
-        if (!(await matchesPassword(givenText(body.currentPassword), user))) {
+        const { headers } = request;
+        if (!(await matchesPassword(givenText(body.currentPassword), user, { headers }))) {
           throw refusal(403, 'Current password incorrect');
         }
         return hashPassword(newPassword, { formerSalt: user.salt });

@@ -31,6 +31,12 @@ function hash(password: string, salt: string): Promise<string> {
 export const isNewPassword = (value: unknown): value is string =>
   typeof value === 'string' && value.length >= 12 && value.length <= 256;
 
+/** Where the gateway says whether somebody's network has tried too many passwords lately, in nginx's words. */
+const LIMIT_HEADER = 'x-password-limit';
+
+const isOverLimit = ({ headers }: Partial<CallerRequest>): boolean =>
+  String(headers?.[LIMIT_HEADER]).startsWith('REJECTED');
+
 /**
  * Only one password of all newcomers and one of each account wait for their turn. Otherwise whoever sends
  * hundreds of wrong ones would keep everybody else from signing in.
@@ -38,17 +44,25 @@ export const isNewPassword = (value: unknown): value is string =>
  * And of those who send them from one address, only one waits for that, and whoever has left isn't served any
  * more. Otherwise a stranger could keep somebody from their account, or newcomers from getting one, with one
  * burst.
+ *
+ * All networks that try too many have one turn together. Whoever knows or has made hundreds of accounts could
+ * otherwise hold up sign-ins from everywhere.
  */
-const inOwnQueue = (
+function inOwnQueue(
   queue: string,
   password: string,
   salt: string,
-  { socket }: Pick<CallerRequest, 'socket'> = {},
-): Promise<string> =>
-  withLock(`${queue} ${socket?.remoteAddress ?? ''}`, async () => {
+  request: Partial<CallerRequest> = {},
+): Promise<string> {
+  const { socket } = request;
+  const isOver = isOverLimit(request);
+  const sender = isOver ? LIMIT_HEADER : (socket?.remoteAddress ?? '');
+  return withLock(`${queue} ${sender}`, async () => {
     if (socket?.destroyed) throw aborted();
-    return withLock(queue, () => hash(password, salt));
+    const inTurn = () => withLock(queue, () => hash(password, salt));
+    return isOver ? withLock(LIMIT_HEADER, inTurn) : inTurn();
   });
+}
 
 interface NewPasswordOptions {
   /** Whoever has an account waits in its queue, and not behind strangers who create accounts by the hundred. */
@@ -64,31 +78,30 @@ export async function hashPassword(
   return { salt, passwordHash: await inOwnQueue(formerSalt, password, salt, request) };
 }
 
-/** Where the gateway says whether somebody's network has tried too many passwords lately, in nginx's words. */
-const LIMIT_HEADER = 'x-password-limit';
-const TRIES_A_MINUTE = 10;
-const MINUTE_MS = 60_000;
+const MOST_TRIES = 5;
+const MINUTES = 5;
 const tries = new Map<string, number>();
 
 /**
  * Limits how often a password can be tried from such a network, for each account by itself: somebody there who
- * tries thousands for one account must not keep the others from theirs.
+ * tries thousands for one account must not keep the others from theirs. And whoever is kept out by that gets in
+ * again soon after it ends.
  */
-export function limitTries({ headers }: CallerRequest, { id }: Pick<UserRecord, 'id'>): void {
-  if (!String(headers[LIMIT_HEADER]).startsWith('REJECTED')) return;
+export function limitTries(request: CallerRequest, { id }: Pick<UserRecord, 'id'>): void {
+  if (!isOverLimit(request)) return;
   const tried = tries.get(id) ?? 0;
-  if (tried === TRIES_A_MINUTE) {
+  if (tried === MOST_TRIES) {
     throw refusal(
       429,
-      'Too many sign-ins from your network at once. Wait a minute, then try again.',
+      'Too many sign-ins from your network at once. Wait five minutes, then try again.',
     );
   }
-  if (tried === 0) setTimeout(() => tries.delete(id), MINUTE_MS).unref();
+  if (tried === 0) setTimeout(() => tries.delete(id), MINUTES * 60_000).unref();
   tries.set(id, tried + 1);
 }
 
 export const matchesPassword = async (
   password: string,
   { salt, passwordHash }: Pick<UserRecord, 'salt' | 'passwordHash'>,
-  request?: Pick<CallerRequest, 'socket'>,
+  request?: Partial<CallerRequest>,
 ): Promise<boolean> => sameSecret(await inOwnQueue(salt, password, salt, request), passwordHash);
