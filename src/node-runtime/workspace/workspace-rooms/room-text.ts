@@ -146,9 +146,9 @@ const idOf = (envelope: unknown): string => {
   return id;
 };
 
-/** Where the last envelope ends. A copy of a growing file may have more behind that. */
-function endOfList(file: Buffer, start: number): number {
-  let end = start;
+/** Where the last envelope ends, or 0. A copy of a growing file may have more behind that. */
+function endOfList(file: Buffer, from: number): number {
+  let end = from;
   do end = file.indexOf(LIST_END, end) + 1;
   while (end > 0 && !END_OF_TEXT.test(file.toString('latin1', end - 3, end - 1)));
   return end;
@@ -167,13 +167,15 @@ function* indexFile(copy: Buffer, withIds: boolean): Generator<void, RoomText> {
   const ends: number[] = [];
   let end = start;
   if (file.toString('latin1', start, start + 1) !== ']') {
-    const last = endOfList(file, start);
+    let isLast = false;
     let pausedAt = start;
-    for (let from = start; end !== last; from = end + 1) {
-      const seam = file.indexOf(SEAM, from);
-      end = seam === -1 || seam > last ? last : seam + 1;
+    for (let from = start; !isLast; from = end + 1) {
+      const seam = file.indexOf(SEAM, from) + 1;
+      const last = endOfList(seam === 0 ? file : file.subarray(0, seam), from);
+      isLast = last !== 0 || seam === 0;
+      end = isLast ? last : seam;
       // The last one is also handed out by itself, without another look at the file.
-      if (ids || end === last) {
+      if (ids || isLast) {
         const id = idOf(JSON.parse(file.toString('utf8', from, end)));
         ids?.add(id);
       }
