@@ -141,8 +141,14 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     return spot;
   }
 
-  /** Puts the next text, or nothing, where a line stands, or a first one where none does. */
-  function put(writing: Writing, slot: Slot, line: Line | undefined, text: string | null): Line {
+  /** Puts the next text, or nothing, where a line stands, or a first one where none does. It can be one that was `chosen`. */
+  function put(
+    writing: Writing,
+    slot: Slot,
+    line: Line | undefined,
+    text: string | null,
+    chosen?: Line,
+  ): Line {
     const { edit, by, sender, isSeen, isMeant } = writing;
     // A line can consist of what several have changed in it.
     const here = line ? [line, ...line.after] : [];
@@ -157,10 +163,10 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     const back = replaced.filter((each) => text !== null && isSame(field, each.text, text));
     const after = back.length > 0 ? back : replaced;
     for (const { replacedBy } of after) replacedBy.push(by);
-    const chosen =
-      (isOfKind(edit, 'resolution') || isMerge(edit)) &&
-      slot.lines.findLast((each) => isSeen(each.by) && each.text === text);
-    const next = { text, by, writer: chosen ? chosen.writer : sender, after, replacedBy: [] };
+    const isBack = isOfKind(edit, 'resolution') || isMerge(edit);
+    const former = isBack && slot.lines.findLast((each) => isSeen(each.by) && each.text === text);
+    const { writer } = chosen || former || { writer: sender };
+    const next = { text, by, writer, after, replacedBy: [] };
     slot.lines.push(next);
     slot.latest = [...slot.latest.filter((each) => !after.includes(each)), next];
     for (const each of replaced)
@@ -173,11 +179,12 @@ function slotsFrom(from: number, field: string, start: string): Slots {
    * Somebody has decided between two texts. Their edit names the one that brought the text which had to give way, or a merge of
    * an earlier version that had to choose.
    */
-  function decide(writing: Writing, { parentsOf }: Ancestry, before: Version, text: string): void {
+  function decide(writing: Writing, ancestry: Ancestry, before: Version, text: string): void {
+    const { parentsOf, namesakesOf } = ancestry;
     const { edit, by } = writing;
     const about = parentsOf(by)?.at(-1) ?? by;
     const merged = isMerge(edits[about] ?? edit) ? parentsOf(about) : undefined;
-    const named = merged?.reduce((all, place) => all ^ seenBy(place), 0n) ?? only(about);
+    const named = merged?.reduce((all, place) => all ^ seenBy(place), 0n) ?? namesakesOf(about);
     const [lines, shownLines] = [
       new Set(linesOf(text, field)),
       new Set(before.shown.map((each) => each.text)),
@@ -188,9 +195,10 @@ function slotsFrom(from: number, field: string, start: string): Slots {
         const at = branch.findIndex((line) => has(named, line.by) && isAbout(edit, line.text));
         return at === -1 ? [] : branch.slice(at);
       });
-      const chosen = instead[0]?.text ?? null;
-      const isOther = chosen !== null && lines.has(chosen) && !shownLines.has(chosen);
-      if (isOther) put(writing, slot, shown, chosen);
+      const [chosen] = instead;
+      const { text: other = null } = chosen ?? {};
+      const isOther = other !== null && lines.has(other) && !shownLines.has(other);
+      if (isOther) put(writing, slot, shown, other, chosen);
       else if (instead.length > 0) slot.kept.push({ by, line: shown, instead });
       isBack &&= instead.length === 0;
     }

@@ -740,6 +740,28 @@ test('each contested line has an answer of its own, which leaves all others as t
     for (const window of [anna, ben]) assert.deepEqual(missing(window), []);
   }));
 
+test('two who answer one line each at the same moment take back neither the other’s answer nor a tick', () =>
+  withList(async (members) => {
+    const { ben } = members;
+    const anna = await writeAtOnce(members, {
+      anna: [list({ body: 'Tent from Anna\nStove, small\nRope' })],
+      ben: [list({ body: 'Tent from Ben\nStove, big\nRope' })],
+      annaIsLater: false,
+    });
+    await meet(anna, ben);
+    const [, stove] = ben.conflicts();
+    assert(stove);
+    await decide(anna, 'Tent from Anna\nStove, big\nRope');
+    await write(anna, list({ body: 'Tent from Anna\nStove, big\nRope ✓' }));
+    await write(ben, ...decisionFor(stove, true));
+    await meet(anna, ben);
+    for (const window of [anna, ben])
+      assert.deepEqual(
+        [bodyIn(window), missing(window)],
+        ['Tent from Anna\nStove, small\nRope ✓', []],
+      );
+  }));
+
 test('whoever is overruled learns it once, on whichever device they read it first', () =>
   withList(async (members) => {
     const { ben, bens, address } = members;
@@ -765,6 +787,32 @@ test('whoever is overruled learns it once, on whichever device they read it firs
     await meet(phone, reloaded);
     for (const window of [phone, reloaded]) assert.deepEqual(learns(window, ANNA), []);
   }));
+
+test('that is so for a line, a title, an amount and a cell', async (t) => {
+  for (const [name, change] of Object.entries({
+    'a line': (text: string) => list({ body: `Tent\nStove for ${text}` }),
+    'a title': (title: string) => list({ title }),
+    'an amount': (estimatedCost: string) => list({ estimatedCost }),
+    'a cell': cell,
+  }))
+    await t.test(name, () =>
+      withList(async (members) => {
+        const both = { anna: [change('48.50')], ben: [change('52')], annaIsLater: true };
+        const [anna, { ben }] = [await writeAtOnce(members, both), members];
+        await meet(anna, ben);
+        await decide(ben, ben.conflicts()[0]?.text ?? '');
+        await meet(ben, anna);
+        const learned = overruledOf(anna.workspace(), ANNA);
+        assert.deepEqual(
+          learned.map(({ text, present }) =>
+            [text, present].map((each) => each?.split(' ').at(-1)),
+          ),
+          [['48.50', '52']],
+        );
+        assert.deepEqual([overruledOf(ben.workspace(), BEN_ID), missing(anna)], [[], []]);
+      }),
+    );
+});
 
 test('whoever has written there since hears of no decision', () =>
   withList(async (members) => {
@@ -957,11 +1005,8 @@ test('of two opposite decisions the one that replaces the text counts, and leave
         // Carla has yet to see any of it.
         await write(carla, cell('400'));
         await meet(anna, ben, carla);
-        const [writer, other, text, id] = annaIsLater
-          ? ([ben, anna, '312', BEN_ID] as const)
-          : ([anna, ben, '120', ANNA] as const);
-        assert.deepEqual(missing(other), [], 'theirs is settled');
-        assert.equal(writer.conflicts().length, 1);
+        const [text, id] = annaIsLater ? ['312', BEN_ID] : ['120', ANNA];
+        assert.deepEqual([missing(anna), missing(ben)], [[], []], 'theirs is settled');
         const [open] = carla.conflicts();
         assert(open);
         const edits = [open.edit, open.by];
