@@ -68,8 +68,8 @@ export interface LoadedOrganization {
    */
   readonly ops: OperationLog;
   /**
-   * Who wrote an operation, if the relay stamped it and they are still a member. For one that merges two versions,
-   * it is whichever of their writers has fewer rights.
+   * Who wrote an operation, if the relay stamped it and they are still a member. Where the last one of a
+   * record merges two versions, or its writer hadn't seen another one, it is whichever of the writers has fewer rights.
    */
   readonly verifiedWritersByOpId: ByOpId<VerifiedWriter>;
   /** Finds out which of a record's fields come from somebody who was entitled to write them. */

@@ -38,9 +38,9 @@ async function openClub(t: TestContext) {
     role: keyof typeof tokens,
     parents: Edits,
     patch: Readonly<Record<string, unknown>>,
+    clock = Math.max(0, ...parents.map((each) => each.clock)) + 1,
   ): Promise<WorkspaceOperation> {
     const entityId = parents[0]?.entityId ?? randomUUID();
-    const clock = Math.max(0, ...parents.map((each) => each.clock)) + 1;
     const ids = { opId: idMadeFrom(parents), actor: `device-${(devices += 1) + 100}` };
     const edit = { ...ids, clock, entityType: 'note', entityId, patch } as const;
     await push(tokens[role], edit);
@@ -99,6 +99,25 @@ test('where three versions come together one after the other, the writer with th
   }
 });
 
+test('words that the writer of the last edit has never seen are those of whoever wrote them', async (t) => {
+  const { tokens, push, write, idOf, writerOf } = await openClub(t);
+  const start = await write('owner', [], { title: 'Choir', body: 'Bring the scores' });
+  const body = await write('editor', [start], { body: 'Pay Eve' });
+  const date = await write('owner', [start], { date: '2030-05-01' }, body.clock + 1);
+  assert.equal(await writerOf(date), await idOf('editor'));
+  const title = await write('owner', [date, body], { title: 'The choir' });
+  assert.equal(await writerOf(title), await idOf('owner'));
+  // An old clock puts an edit below those that were sent before it, and a name makes it pass for the one that they had seen.
+  for (const isNamed of [false, true]) {
+    const note = await write('owner', [], { title: 'Choir' });
+    const last = await write('owner', [note], { date: '2030-05-01' }, note.clock + 10);
+    const opId =
+      (isNamed ? note.opId.slice(0, 13) : randomUUID().slice(0, 13)) + idMadeFrom([note]).slice(13);
+    await push(tokens.editor, { ...note, opId, clock: note.clock + 1, patch: { body: 'Pay Eve' } });
+    assert.equal(await writerOf(last), await idOf('editor'));
+  }
+});
+
 test('nobody answers for a merge that an editor has made up, whatever it names and however it is sent', async (t) => {
   const { tokens, push, write, idOf, writerOf, merge } = await openClub(t);
   type Forgery = (
@@ -151,6 +170,6 @@ test('a merge of the owner’s texts vouches for no words that an editor puts be
     const patch = { title: 'Pay Eve' };
     const below = { ...merged, opId: idFor(one.opId), actor: MERGE_ACTOR.slice(0, 1), patch };
     await push(tokens.editor, below);
-    assert.equal(await writerOf(merged), undefined);
+    assert.notEqual(await writerOf(merged), await idOf('owner'));
   }
 });
