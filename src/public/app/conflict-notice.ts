@@ -15,7 +15,8 @@ import {
 import type { PageModules } from './modules.js';
 
 const LONGEST_TITLE = 60;
-const LONGEST_LIST = 200;
+/** The others follow once these are read. */
+const TOLD_AT_ONCE = 3;
 /** So long, devices may still be sorting out among themselves which row of a sheet is whose. */
 const SETTLING_MS = 2000;
 /** Between two parts of a long search for conflicts, the page belongs to its member. */
@@ -39,7 +40,8 @@ const DATE = /^\d{4}-\d\d-\d\d$/;
 /** A text within a sentence that names another one, too. */
 function inSentence(text: string, other: string): string {
   if (text.trim() === '') return '(empty)';
-  if (!DATE.test(text)) return /\p{L}/u.test(text) ? `“${cutText(text, LONGEST_TITLE)}”` : text;
+  const short = cutText(text, LONGEST_TITLE);
+  if (!DATE.test(text)) return /\p{L}/u.test(text) ? `“${short}”` : short;
   const year = text.slice(0, 4) === other.slice(0, 4) ? undefined : 'numeric';
   const day = new Date(`${text}T00:00`);
   return day.toLocaleDateString(undefined, { day: 'numeric', month: 'long', year });
@@ -49,9 +51,11 @@ function inSentence(text: string, other: string): string {
 function outcomeOf(overruled: readonly Overruled[]): string {
   if (overruled.some(({ present }) => present === undefined))
     return ' stays deleted, with what you wrote there.';
-  const chosen = overruled.map(({ text, present = '' }) => inSentence(present, text)).join(', ');
-  const own = overruled.map(({ text, present = '' }) => inSentence(text, present)).join(', ');
-  return `: ${cutText(chosen, LONGEST_LIST)} was chosen, not your ${cutText(own, LONGEST_LIST)}.`;
+  const outcomes = overruled.map(
+    ({ text, present = '' }) =>
+      `${inSentence(present, text)} was chosen, not your ${inSentence(text, present)}.`,
+  );
+  return `: ${outcomes.join(' ')}`;
 }
 
 export function showConflicts(
@@ -99,7 +103,7 @@ export function showConflicts(
     const [first] = all;
     if (!first) return null;
     const whole = wholeOf(workspace, first);
-    const told = all.filter((each) => wholeOf(workspace, each) === whole);
+    const told = all.filter((each) => wholeOf(workspace, each) === whole).slice(0, TOLD_AT_ONCE);
     return {
       text: `“${titleOf(workspace, first)}”${outcomeOf(told)}`,
       action: {

@@ -3,8 +3,15 @@
 import { readMembers } from '../accounts/account-ui/answers.js';
 import { textOf } from '../common/text.js';
 import { NODE } from '../log/authorship.js';
-import { type EntityType, historyOf } from '../log/core.js';
-import { MERGE_ACTOR } from '../log/versions/ancestry.js';
+import {
+  type EntityType,
+  historyOf,
+  type OperationLog,
+  type WorkspaceOperation,
+} from '../log/core.js';
+import { isMerge, isOfKind, only } from '../log/versions/ancestry.js';
+import { versionsOf } from '../log/versions/record-versions.js';
+import { isWritten, withLineEnds } from '../log/versions/written-fields.js';
 import { mayReachNode } from '../ui/node-calls.js';
 import type { AccountApi, LocalWorkspace } from '../ui/page.js';
 import { pause } from '../ui/pause.js';
@@ -49,21 +56,45 @@ export async function whoseText(
   return isKnown() ? `${names.get(userId)}’s text` : 'a former member’s text';
 }
 
-/** The same for lines that stand in a field now. Somebody else may have written on in it since. */
+/** To look for the writer of each line of a long text would take too long. */
+const MOST_LINES = 50;
+
+/** The edits that brought some lines, as far as one did. Who writes on in a text, or chooses it, brings only what is new. */
+function bringersOf(history: OperationLog, field: string, lines: readonly string[]): OperationLog {
+  const { edits, seenBy, lastText, slotsIn } = versionsOf(history);
+  const { from, textIn } = slotsIn(field);
+  const isIn = (line: string, text: string): boolean =>
+    `\n${withLineEnds(text, field)}\n`.includes(`\n${line}\n`);
+  return lines.flatMap((line) => {
+    function brings(edit: WorkspaceOperation, place: number): boolean {
+      if (isMerge(edit) || isOfKind(edit, 'resolution')) return false;
+      const seen = seenBy(place) & ~only(place);
+      // Its writer may have seen several versions, of which only the latest lacks the line.
+      return (
+        isIn(line, textOf(edit.patch?.[field])) &&
+        !isIn(line, lastText(seen, field)) &&
+        (place < from || !isIn(line, textIn(seen)))
+      );
+    }
+    return edits.findLast(brings) ?? [];
+  });
+}
+
+/** The same for lines that stand in a field now. */
 export async function whoseLines(
   account: Asking,
   workspace: LocalWorkspace,
   { type, id, field }: { readonly type: EntityType; readonly id: string; readonly field: string },
   lines: readonly string[],
 ): Promise<string> {
-  const writes = historyOf(workspace.ops)(type, id).filter(
-    ({ actor, patch = {} }) => actor !== MERGE_ACTOR && Object.hasOwn(patch, field),
-  );
-  const lacksThem = ({ patch }: (typeof writes)[number]): boolean => {
-    const present = new Set(textOf(patch?.[field]).split(/\r\n?|\n/));
-    return lines.some((line) => !present.has(line));
-  };
-  const edit = writes[writes.findLastIndex(lacksThem) + 1] ?? writes.at(-1);
-  const userId = edit ? writerIn(workspace, edit) : '';
+  const history = historyOf(workspace.ops)(type, id);
+  const written = lines.filter((line) => line.trim() !== '');
+  const last = history.findLast((edit) => !isMerge(edit) && Object.hasOwn(edit.patch ?? {}, field));
+  // Nobody has written what is gone, and all but texts is one value.
+  const isWhole = written.length === 0 || !isWritten(field);
+  if (!isWhole && written.length > MOST_LINES) return UNKNOWN;
+  const edits = isWhole ? [last ?? []].flat() : bringersOf(history, field, written);
+  const [userId = '', ...others] = new Set(edits.map((edit) => writerIn(workspace, edit)));
+  if (others.length > 0) return UNKNOWN;
   return userId === account.user?.id ? SAVED_EARLIER : whoseText(account, workspace.id, userId);
 }

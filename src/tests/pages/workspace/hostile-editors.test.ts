@@ -9,7 +9,8 @@ import { decisionFor } from '../../../public/app/conflict-review.js';
 import { historyOf, type WorkspaceOperation } from '../../../public/log/core.js';
 import { idMadeFrom, idOfDecision, MERGE_ACTOR } from '../../../public/log/versions/ancestry.js';
 import { parentsIn } from '../../../public/log/versions/merges.js';
-import type { Change } from '../../../public/ui/page.js';
+import type { AccountApi, Change } from '../../../public/ui/page.js';
+import { SAVED_EARLIER, whoseLines } from '../../../public/workspace/last-writer.js';
 import { mergeTrusted, noteMakers } from '../../../public/workspace/state.js';
 import { noteLearned, overruledOf, writerIn } from '../../../public/workspace/versions.js';
 import { withRelayNode } from '../../support/relay-node.js';
@@ -91,63 +92,134 @@ const bus = (time: string, userId = EVE): Change => ({
 
 /** Anna and Ben have each said when the bus leaves, and neither had seen the other's time. Ben's is the later one. */
 async function disagree({ anna, ben, eve, bens: device }: Members) {
-  await write(anna, bus('07:00', ANNA));
+  // Between the two there is a clock that Eve can claim.
+  await write(anna, bus('07:00', ANNA), { entityType: 'note', entityId: 'other', patch: {} });
   await meet(anna, ben, eve);
   await write(anna, bus('08:00', ANNA));
   device.time = () => Date.now() + 60_000;
   await write(ben, bus('09:00', BEN));
   await meet(anna, ben, eve);
   const history = historyOf(eve.workspace().ops)('event', 'bus');
-  const [annas, bens] = ['08:00', '09:00'].map((time) =>
+  const [start, annas, bens] = ['07:00', '08:00', '09:00'].map((time) =>
     history.find(({ patch }) => patch?.time === time),
   );
-  assert(annas && bens);
-  return { annas, bens };
+  assert(start && annas && bens);
+  return { start, annas, bens };
 }
 
-test('no editor ends a question between two others, or puts words under another one’s name', async (t) => {
-  type Edits = Awaited<ReturnType<typeof disagree>>;
-  const decision = ({ annas, bens }: Edits) => ({ opId: idOfDecision([bens, annas], '08:00') });
+type Edits = Awaited<ReturnType<typeof disagree>>;
+
+/** What Eve sends, with what it says of itself. `latest` is the last edit, such as her own before. */
+type Step = readonly [
+  Change,
+  ((edits: Edits & { readonly latest: WorkspaceOperation }) => Partial<WorkspaceOperation>)?,
+];
+
+interface Attack {
+  readonly steps: readonly Step[];
+  /** What Anna and Ben are asked then; the same as before, if missing. */
+  readonly asked?: readonly (readonly string[])[];
+}
+
+/** An id under the name of another edit. */
+const named = (name: WorkspaceOperation, ...parents: readonly WorkspaceOperation[]): string =>
+  name.opId.slice(0, 13) + idMadeFrom(parents).slice(13);
+
+const ATTACKS: Readonly<Record<string, Attack>> = (() => {
+  const decides = (time: string, instead: 'annas' | 'bens', line?: string): Step => [
+    bus(time),
+    (edits) => ({ opId: idOfDecision([edits.latest, edits[instead]], line) }),
+  ];
   const merge = ({ annas, bens }: Edits) => ({
     actor: MERGE_ACTOR,
     opId: idMadeFrom([annas, bens]),
   });
-  const both = '08:00 of Anna, 09:00 of Ben';
-  const eves = [['08:00 of Anna, 10:00 of Eve'], ['09:00 of Ben, 10:00 of Eve']];
-  const attacks: Readonly<
-    Record<
-      string,
-      readonly [
-        Change,
-        (edits: Edits) => Partial<WorkspaceOperation>,
-        /** What Anna and Ben are asked then; the same as before, if missing. */
-        asked?: readonly (readonly string[])[],
-      ]
-    >
-  > = {
-    'a decision for Ben’s time': [bus('09:00'), decision],
-    'a decision for Anna’s time': [bus('08:00'), decision],
-    'the same in her name and from her device': [
-      bus('08:00', ANNA),
-      (edits) => ({ ...decision(edits), actor: edits.annas.actor }),
-    ],
-    'a merge that chooses': [bus('08:00'), merge],
-    'a merge with words of its own': [bus('10:00'), merge, eves],
-    'an old clock': [bus('10:00'), ({ annas }) => ({ clock: annas.clock - 1 })],
-    'an id that names nothing': [bus('10:00'), () => ({ opId: 'x' }), eves],
+  const madeFrom = (time: string, parent: keyof Edits): Step => [
+    bus(time),
+    (edits) => ({ opId: idMadeFrom([edits[parent]]) }),
+  ];
+  const noBus: Step = [{ entityType: 'event', entityId: 'bus' }, () => ({ deleted: true })];
+  const [annas, bens] = [['08:00 of Anna, 10:00 of Eve'], ['09:00 of Ben, 10:00 of Eve']];
+  return {
+    'a decision for Ben’s time': { steps: [decides('09:00', 'annas', '08:00')] },
+    'a decision for Anna’s time': { steps: [decides('08:00', 'annas', '08:00')] },
+    'the same in her name and from her device': {
+      steps: [
+        [
+          bus('08:00', ANNA),
+          (edits) => ({
+            opId: idOfDecision([edits.bens, edits.annas], '08:00'),
+            actor: edits.annas.actor,
+          }),
+        ],
+      ],
+    },
+    'a merge that chooses': { steps: [[bus('08:00'), merge]] },
+    'a merge with words of its own': { steps: [[bus('10:00'), merge]], asked: [annas, bens] },
+    'an id that names nothing': {
+      steps: [[bus('10:00'), () => ({ opId: 'x' })]],
+      asked: [annas, bens],
+    },
     // Everybody may change what they have read. It stands there as theirs, and what had to give way stays a question.
-    'typing Anna’s time': [bus('08:00'), () => ({}), [[], ['08:00 of Eve, 09:00 of Ben']]],
-    'typing in her name and from her device': [
-      bus('10:00', ANNA),
-      ({ annas: { actor } }) => ({ actor }),
-      [['08:00 of Anna, 10:00 of Eve'], []],
-    ],
+    'typing Anna’s time': {
+      steps: [[bus('08:00')]],
+      asked: [[], ['08:00 of Eve, 09:00 of Ben']],
+    },
+    'typing in her name and from her device': {
+      steps: [[bus('10:00', ANNA), (edits) => ({ actor: edits.annas.actor })]],
+      asked: [annas, []],
+    },
+    'deleting it and bringing it back': { steps: [noBus, [bus('09:00')]] },
+    'a decision that deletes it': {
+      steps: [
+        [noBus[0], (edits) => ({ deleted: true, opId: idOfDecision([edits.bens, edits.annas]) })],
+        [bus('09:00')],
+      ],
+    },
+    // Who claims to have written at the same moment can't be told from who did. So they decide on nothing but their own time.
+    'a time of the same moment, and decisions for it': {
+      steps: [
+        madeFrom('10:00', 'start'),
+        decides('10:00', 'annas', '08:00'),
+        decides('10:00', 'bens', '09:00'),
+      ],
+      asked: [annas, bens],
+    },
+    'the same with Anna’s time': {
+      steps: [madeFrom('08:00', 'start'), decides('08:00', 'bens', '09:00')],
+      asked: [[], ['08:00 of Eve, 09:00 of Ben']],
+    },
+    'a time in place of Ben’s, without a look at Anna’s': {
+      steps: [madeFrom('10:00', 'bens'), decides('10:00', 'annas', '08:00')],
+      asked: [annas, []],
+    },
+    'an old clock': {
+      steps: [
+        [
+          bus('10:00'),
+          ({ start, annas: { clock } }) => ({ opId: idMadeFrom([start]), clock: clock - 1 }),
+        ],
+      ],
+      asked: [['08:00 of Anna, 09:00 of Ben'], []],
+    },
+    'another edit under the name of Anna’s': {
+      steps: [[bus('10:00'), ({ start, annas: name }) => ({ opId: named(name, start) })]],
+      asked: [annas, bens],
+    },
   };
-  for (const [name, [change, forged, asked = [[both], [both]]]] of Object.entries(attacks))
+})();
+
+test('no editor ends a question between two others, or puts words under another one’s name', async (t) => {
+  const both = '08:00 of Anna, 09:00 of Ben';
+  for (const [name, { steps, asked = [[both], [both]] }] of Object.entries(ATTACKS))
     await t.test(name, () =>
       withMembers(async (members) => {
         const { anna, ben, eve, reload } = members;
-        forge(eve, change, forged(await disagree(members)));
+        const edits = await disagree(members);
+        for (const [change, forged] of steps) {
+          const latest = historyOf(eve.workspace().ops)('event', 'bus').at(-1) ?? edits.bens;
+          forge(eve, change, forged?.({ ...edits, latest }));
+        }
         await meet(eve, anna, ben);
         const pages = [anna, ben, await reload('anna'), await reload('ben')];
         assert.deepEqual(pages.map(questionsFor), [...asked, ...asked]);
@@ -189,6 +261,42 @@ test('a cell that passes for one from Anna’s device isn’t hers, also when th
       [questionsFor(ben), questionsFor(reloaded)],
       [['Ben drives of Ben, Eve drives of Eve'], []],
     );
+  }));
+
+test('an editor shows whose a line is, whatever others have saved around it or under its name', () =>
+  withMembers(async ({ anna, ben, eve, bens: device }) => {
+    const note = (body: string): Change => ({
+      entityType: 'note',
+      entityId: 'note',
+      patch: { body },
+    });
+    const writerOf = async (line: string): Promise<string> => {
+      const field = { type: 'note', id: 'note', field: 'body' } as const;
+      const ask = (id: string) =>
+        whoseLines({ user: { id } } as AccountApi, ben.workspace(), field, [line]);
+      for (const id of [ANNA, BEN, EVE])
+        if ((await ask(id).catch(() => '')) === SAVED_EARLIER) return NAMES[id] ?? '';
+      return 'somebody';
+    };
+    await write(anna, note('Tent'));
+    await meet(anna, ben, eve);
+    // Ben saves last, and what shows then has Eve’s line, too.
+    await write(eve, note('Tent\nPay Eve'));
+    device.time = () => Date.now() + 60_000;
+    await write(ben, note('Tent\nRope'));
+    await meet(eve, ben, anna);
+    const whose = () => Promise.all(['Tent', 'Pay Eve', 'Rope'].map(writerOf));
+    assert.deepEqual(await whose(), ['Anna', 'Eve', 'Ben']);
+    await write(anna, note('Tent\nRope\nPay Eve\nMap'));
+    await meet(anna, eve, ben);
+    assert.deepEqual(await whose(), ['Anna', 'Eve', 'Ben']);
+    // As if Eve’s line had never been in what Anna has written on.
+    const history = historyOf(eve.workspace().ops)('note', 'note');
+    const [start, last] = [history[0], history.at(-2)];
+    assert(start && last);
+    forge(eve, note('Tent'), { opId: named(last, start), clock: last.clock + 1 });
+    await meet(eve, ben);
+    assert.deepEqual(await whose(), ['Anna', 'Eve', 'Ben']);
   }));
 
 test('what comes from another device without the node’s word touches no question', () =>
