@@ -18,7 +18,6 @@ import {
   askManager,
   type Reply,
   signedWordsOf,
-  whyNotMonitored,
   whyNotSpoken,
   whyUnready,
 } from '../spoken-answers.js';
@@ -200,9 +199,8 @@ async function dispatch(
   turn.requireCurrent();
   switch (wish) {
     case 'monitor':
-      throw await whyNotMonitored(turn.request, turn.organization.id);
     case 'status':
-      return manage(turn, wish);
+      return manage(turn, 'status');
     case 'switch':
       return switched(turn.organization);
     case 'report':
