@@ -183,7 +183,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     const { parentsOf, namesakesOf } = ancestry;
     const { edit, by } = writing;
     const about = parentsOf(by)?.at(-1) ?? by;
-    const merged = isMerge(edits[about] ?? edit) ? parentsOf(about) : undefined;
+    const merged = isOfKind(edits[about] ?? edit, 'conflict') ? parentsOf(about) : undefined;
     const named = merged?.reduce((all, place) => all ^ seenBy(place), 0n) ?? namesakesOf(about);
     const [lines, shownLines] = [
       new Set(linesOf(text, field)),

@@ -2,10 +2,29 @@
 
 import type { WorkspaceOperation } from '../../log/core.js';
 import { only } from '../../log/versions/ancestry.js';
-import { parentsIn } from '../../log/versions/merges.js';
+import { mergedTexts, parentsIn } from '../../log/versions/merges.js';
 import { versionsOf } from '../../log/versions/record-versions.js';
 import { isWritten } from '../../log/versions/written-fields.js';
 import type { Change } from '../../ui/page.js';
+
+export interface PartOfChange extends Change {
+  readonly madeFrom?: readonly WorkspaceOperation[];
+}
+
+/**
+ * Whoever decides between two versions in one field has seen both, so no merge will bring back what the earlier one has in the
+ * others. A part before the decision does.
+ */
+function decisionWithMerge(
+  change: Change,
+  history: readonly WorkspaceOperation[],
+): readonly PartOfChange[] {
+  const { entityType, entityId, parents = [], patch = {}, deleted } = change;
+  const merged = Object.entries(mergedTexts(history, parents));
+  const others = merged.filter(([field]) => !Object.hasOwn(patch, field));
+  if (deleted || others.length === 0) return [change];
+  return [{ entityType, entityId, patch: Object.fromEntries(others), madeFrom: parents }, change];
+}
 
 /**
  * Somebody can save the title of one version together with the details of another one. An edit that was made from only one
@@ -14,9 +33,10 @@ import type { Change } from '../../ui/page.js';
 export function splitByVersion(
   change: Change,
   history: readonly WorkspaceOperation[],
-): readonly Change[] {
+): readonly PartOfChange[] {
+  if (change.parents) return decisionWithMerge(change, history);
   if (Object.keys(change.patch ?? {}).filter(isWritten).length < 2) return [change];
-  const parts: Change[] = [];
+  const parts: PartOfChange[] = [];
   for (let left = Object.entries(change.patch ?? {}); left.length > 0; ) {
     const { edits, seenBy, lastWriting } = versionsOf(history);
     const parents = parentsIn(history, Object.fromEntries(left));
@@ -28,7 +48,7 @@ export function splitByVersion(
       const last = lastWriting(only(edits.length) - 1n, field);
       return !isWritten(field) || (lastWriting(seen, field) === last && (isWhole || last !== -1));
     };
-    parts.push({ ...change, parents, patch: Object.fromEntries(left.filter(isHere)) });
+    parts.push({ ...change, madeFrom: parents, patch: Object.fromEntries(left.filter(isHere)) });
     left = left.filter((each) => !isHere(each));
   }
   return parts.length > 1 ? parts : [change];

@@ -44,6 +44,8 @@ export interface Device {
   tables: { readonly edits: Map<string, string>; readonly snapshots: Map<string, string> } | null;
   /** Opens a window; one whose `saveLater` never saves stands for a browser that crashes. */
   open(origin: string, membership: Membership, saveLater?: (save: () => void) => void): Window;
+  /** Ends all windows at once, as when the browser is killed. */
+  kill(): void;
   /** Hands out what the windows wrote, each time to all the others, until nobody writes any more. */
   deliverNotices(): number;
 }
@@ -193,6 +195,11 @@ export function makeDevice(): Device {
       store.useMemberships(organizations, userId);
       windows.push(window);
       return window;
+    },
+
+    kill() {
+      windows.length = 0;
+      notices.length = 0;
     },
 
     deliverNotices() {

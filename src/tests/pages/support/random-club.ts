@@ -6,6 +6,8 @@ import assert from 'node:assert/strict';
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { TestContext } from 'node:test';
 import type { WorkspaceRoom } from '../../../node-runtime/workspace/workspace-rooms.js';
+import { textOf } from '../../../public/common/text.js';
+import type { OperationEnvelope } from '../../../public/log/crypto.js';
 import { considerEdits, reappliedOf } from '../../../public/workspace/edit-review.js';
 import { heldEdits } from '../../../public/workspace/held-edits.js';
 import type { ReviewAction } from '../../../public/workspace/organization-key-epoch.js';
@@ -110,6 +112,8 @@ async function openClub(t: TestContext, below: Below, node: RelayNode, keys: Key
   let failures = 0;
   /** For a while, the node's disk is full. It still gives out what it has. */
   let isFull = false;
+  /** What somebody has sent last. Devices that are online get it from each other before they ask the node. */
+  let latest: readonly OperationEnvelope[] = [];
   const { fetch } = globalThis;
   const allTogether = takeTurns(t, below, async (...call) => {
     const fate = below(10);
@@ -117,6 +121,8 @@ async function openClub(t: TestContext, below: Below, node: RelayNode, keys: Key
     if (isFull && call[1]?.method === 'POST') throw new Error('No room');
     if (fate < failures && fate % 2 === 0) throw new Error('Cut off');
     const { status, body, headers } = await fetch(...call);
+    if (status === 200 && call[1]?.method === 'POST')
+      latest = JSON.parse(textOf(call[1].body)).messages;
     if (fate < failures) throw new Error('The answer is lost');
     // The devices' clocks are right, and the node would tell them another time.
     const type = headers.get('content-type') ?? '';
@@ -137,7 +143,8 @@ async function openClub(t: TestContext, below: Below, node: RelayNode, keys: Key
   const places = PEOPLE.map(([member, userId]): Place => {
     node.members.set(member, 'editor');
     const device = makeDevice();
-    device.time = () => time;
+    const ahead = below(3) > 0 ? 0 : (below(600) - 300) * 1000;
+    device.time = () => time + ahead;
     return { member, userId, device, windows: [] };
   });
 
@@ -170,11 +177,25 @@ async function openClub(t: TestContext, below: Below, node: RelayNode, keys: Key
   }
 
   for (const place of places) await open(place);
+  const windows = (): readonly Window[] => places.flatMap((each) => each.windows);
   return {
     places,
-    windows: (): readonly Window[] => places.flatMap((each) => each.windows),
-    open,
+    windows,
     synchronize,
+
+    /** The browser is killed, or a second window opens. */
+    async reopen(place: Place): Promise<void> {
+      if (place.windows.length > 1 || below(2)) {
+        place.windows.length = 0;
+        place.device.kill();
+      }
+      await open(place);
+    },
+
+    /** A device gets what was sent last from the one that has sent it. */
+    async passOn({ windows }: Place): Promise<void> {
+      for (const { channels } of windows) await channels.transfer(latest);
+    },
 
     /** Some time goes by. */
     wait(): void {
@@ -193,9 +214,11 @@ async function openClub(t: TestContext, below: Below, node: RelayNode, keys: Key
       for (let total = -1, rounds = 0; ; rounds += 1) {
         assert.ok(rounds < 20, 'the devices never stop writing');
         for (const place of places) await synchronize([place]);
-        const { messages } = await roomNow();
-        if (messages.length === total) break;
-        total = messages.length;
+        const { length } = (await roomNow()).messages;
+        // What a restored node has lost without a trace is missed once all the rest has come.
+        const isWhole = windows().every(({ workspace }) => workspace().sent.size <= length);
+        if (length === total && isWhole) break;
+        total = length;
       }
       failures = before;
     },

@@ -22,6 +22,7 @@ import {
 } from '../../support/relay-node.js';
 import {
   ANNA,
+  cutOffAfter,
   type Device,
   makeDevice,
   membershipOf,
@@ -294,6 +295,29 @@ test('what a review gives back is held in no other window again', () =>
     const other = makeDevice().open(node.address, under(first));
     await other.sync.syncNow();
     assert.equal(records(other).trip?.body, 'To the sea');
+  }));
+
+test('what others had written goes back as theirs, also when the key changes while a node lacks it', (t) =>
+  withNode(async (node, changeKey) => {
+    const anna = makeDevice().open(node.address, under(first));
+    await anna.sync.syncNow();
+    const backup = await roomOf(node);
+    const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+    write(ben, task('trip', { body: 'To the sea' }));
+    for (const { sync } of [ben, anna]) await sync.syncNow();
+    await node.rooms.writeRoom(ORGANIZATION, backup);
+    // Her device finds out, and has no connection when it would send his text again.
+    await cutOffAfter(t, 2, () => anna.sync.syncNow());
+    await rotate(node);
+    changeKey(second);
+    anna.store.useMemberships([membershipOf(under(second))], ANNA);
+    await anna.sync.syncNow();
+    const [held] = heldEdits(anna.workspace());
+    assert.equal(held?.entityId, 'trip');
+    await reapply(anna);
+    const inLog = anna.workspace().ops.filter(({ entityId }) => entityId === 'trip');
+    assert.deepEqual(inLog, [held]);
+    assert.notEqual(anna.workspace().writerOf(held.opId), ANNA);
   }));
 
 test('what another device gives back after a restore is named where its reader had written on without it', () =>
