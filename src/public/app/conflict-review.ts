@@ -5,7 +5,6 @@
 //   await reviewConflicts();
 
 import { recordsOf, type WorkspaceOperation } from '../log/core.js';
-import { movedFrom } from '../log/versions/ancestry.js';
 import { chooseVersion, type Version } from '../ui/choose-version.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
@@ -82,13 +81,8 @@ function sidesBy(
 
 /** Whose the two texts are, beginning with the one that had to give way. */
 async function namesOf(page: Page, workspace: LocalWorkspace, { edit, by }: Conflict) {
-  // Whoever has moved a row to another place didn't write it.
   const nameOf = (each: WorkspaceOperation) =>
-    whoseText(
-      page.account(),
-      workspace.id,
-      writerIn(workspace, movedFrom(each, workspace.ops) ?? each),
-    );
+    whoseText(page.account(), workspace.id, writerIn(workspace, each));
   const [name, present] = await Promise.all([nameOf(edit), nameOf(by)]);
   if (name !== present) return [name, present] as const;
   // One person at two devices, for instance.

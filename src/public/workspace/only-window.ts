@@ -1,7 +1,24 @@
-// Whether other windows of this browser have Wovent open. Each holds the same lock for as long as it
+// What the windows of this browser have to know of each other. Each holds the same lock for as long as it
 // is there, also while it sleeps in the background and could answer nothing.
 
 const LOCK = 'wovent-open-windows';
+
+/** The others wait no longer than this for one that sleeps, or whose node doesn't answer. */
+const LONGEST_TURN_MS = 5000;
+
+/** Does something while no other window of this browser does the same. */
+export async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  let isBegun = false;
+  const begin = (): Promise<Result> => {
+    isBegun = true;
+    return work();
+  };
+  const signal = AbortSignal.timeout(LONGEST_TURN_MS);
+  return navigator.locks.request('wovent-turn', { signal }, begin).catch((error: unknown) => {
+    if (isBegun) throw error;
+    return work();
+  });
+}
 
 /** Makes the function that does something while this is the only window, and else gives null. */
 export function createOnlyWindow(locks: LockManager = navigator.locks) {

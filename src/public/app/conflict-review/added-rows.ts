@@ -3,6 +3,7 @@
 
 import { compareTexts, textOf } from '../../common/text.js';
 import type { WorkspaceOperation } from '../../log/core.js';
+import { isBalance } from '../../workspace/added-rows.js';
 import type { LogWithWriters } from '../../workspace/versions/writers.js';
 import { type Conflict, writerIn } from '../../workspace/versions.js';
 
@@ -23,7 +24,11 @@ export function wholeRows(
       .filter((edit) => !known.has(edit.entityId) && rowOf(edit) === rowOf(first.edit))
       .map((edit) => [edit.entityId, edit]),
   );
-  const others = [...latest.values()].filter(({ patch }) => textOf(patch?.value) !== '');
+  const row = Number(/\d+$/.exec(first.edit.entityId)?.[0]);
+  const others = [...latest.values()].filter(({ patch }) => {
+    const text = textOf(patch?.value);
+    return text !== '' && !isBalance(text, row);
+  });
   const writerOf = (edit: WorkspaceOperation): string => writerIn(workspace, edit);
   const isUnseen = (edit: WorkspaceOperation): boolean =>
     contested.some((each) => each.clock <= edit.clock && writerOf(each) === writerOf(edit));

@@ -76,13 +76,13 @@ export function createCellSteps() {
     },
 
     /** How to take back the sheet's last step that wrote anything: an import of the same file doesn't. */
-    stepBack(sheetId: string, workspace: Pick<LocalWorkspace, 'ops'>): StepBack | null {
+    stepBack(sheetId: string, workspace: LocalWorkspace): StepBack | null {
       const texts = textsOf(workspace, sheetId);
       const own = stepsOf(sheetId);
       const index = own.findLastIndex(({ writes }) => writes.length > 0);
       const step = own[index];
       if (!step) return null;
-      const [find, whereIs] = [historyOf(workspace.ops), whereTextsAre(workspace.ops)];
+      const [find, whereIs] = [historyOf(workspace.ops), whereTextsAre(workspace)];
       const writes = step.writes.map(({ edit, before }) => {
         const { entityId: cellId, patch } = whereIs(latest.get(edit.entityId) ?? edit);
         // Somebody else's row that had only come there to move on again isn't brought back.

@@ -354,7 +354,11 @@ export function createGrid(host: HTMLElement, sheet: GridSheet) {
     if (isLine && !isAllSelected(input)) return;
     event.preventDefault();
     restore();
+    const row = rowOf(selected);
+    // What the member fills now takes the row from nobody.
+    rowNow = () => row;
     sheet.paste(selected.address, pastedRows(text, html, navigator.language));
+    rowNow = sheet.watch(row);
     update();
   });
 

@@ -106,15 +106,6 @@ export const isAbout = (decision: WorkspaceOperation, line: string | null): bool
   !isOfKind(decision, 'choice') ||
   [WHOLE_EDIT, digitsOf(line ?? '')].includes(decision.opId.slice(9, 13));
 
-/** The edit that wrote what another one has only moved. A record's own edits are what it was made from. */
-export const movedFrom = (
-  edit: WorkspaceOperation,
-  among: Edits,
-): WorkspaceOperation | undefined =>
-  isOfKind(edit, 'moved')
-    ? among.find((other) => follows(edit, other) && other.entityId !== edit.entityId)
-    : undefined;
-
 /** The id for an edit that is made again. It has the same name and names the same edits, so all that was made from it fits. */
 export function idMadeAgain(opId: string): string {
   if (!UUID.test(opId)) return newId();

@@ -39,6 +39,8 @@ export interface Device {
   room: number;
   /** The device's own clock, in ms since 1970. */
   time: () => number;
+  /** How its windows wait for each other before they exchange edits. */
+  inTurn: <Result>(work: () => Promise<Result>) => Promise<Result>;
   readonly stored: Map<string, string>;
   /** What the browser's database holds; null when it has none. */
   tables: { readonly edits: Map<string, string>; readonly snapshots: Map<string, string> } | null;
@@ -106,6 +108,7 @@ export function makeDevice(): Device {
   return {
     room: 5_200_000,
     time: Date.now,
+    inTurn: (work) => work(),
     stored,
     tables: { edits: new Map(), snapshots: new Map() },
 
@@ -156,6 +159,7 @@ export function makeDevice(): Device {
         redraw: () => undefined,
         notify: (message) => messages.push(message),
         origin,
+        inTurn: (work) => this.inTurn(work),
         clock,
         status: {
           setSync: (...status) => {

@@ -24,7 +24,7 @@ import { ANNA, type Device, makeDevice, membershipOf, type Window } from './page
 export type Below = (limit: number) => number;
 
 /** The same numbers for the same seed. */
-function numbersFrom(seed: number): Below {
+export function numbersFrom(seed: number): Below {
   let state = seed * 7919 + 13;
   return (limit) => {
     state = (state * 48_271) % 2_147_483_647;

@@ -37,7 +37,10 @@ test('of two rows in one place, each one’s is shown and chosen whole', () => {
     ['ben', 'C2', '31.20'],
     ['ben', 'C3', '9.90'],
   ];
-  assert.deepEqual(sidesIn(rows), ['A2|Keys|Rope', 'B2|14.70|', 'C2||31.20']);
+  const sides = ['A2|Keys|Rope', 'B2|14.70|', 'C2||31.20'];
+  assert.deepEqual(sidesIn(rows), sides);
+  // A balance was there before, and counts whichever row is chosen.
+  assert.deepEqual(sidesIn([['carla', 'D2', '=SUM(B2:B2)'], ...rows]), sides);
   // Beside somebody's text, the two have filled cells of one row.
   assert.deepEqual(sidesIn([['carla', 'D2', 'June'], ...rows]), ['A2|Keys|Rope']);
   assert.deepEqual(sidesIn([['ben', 'D2', 'June'], ...rows]), ['A2|Keys|Rope']);
