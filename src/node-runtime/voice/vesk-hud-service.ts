@@ -9,6 +9,8 @@ import { is } from '../../public/common/shapes.js';
 import { reportValues } from '../../public/reports/report-record.js';
 import { composeReport } from '../../public/reports/reporting-engine.js';
 import { isVESK } from '../../public/workforce/named-employees.js';
+import { taughtColleague } from '../../public/workforce/taught-colleague.js';
+import { workforceRecords } from '../../public/workforce/workbench/roster.js';
 import type { CallerRequest } from '../accounts/auth-service/principals.js';
 import { sha256Hex } from '../common/digests.js';
 import { hasErrorCode } from '../common/files.js';
@@ -113,6 +115,8 @@ export function createVESKHUDService(options: {
       if (liveRecord(organization, 'ai-worklog', receiptId)) {
         return { changes: [], answer: { ok: true, receiptId, alreadyStored: true } };
       }
+      // The voice window has no records in which it could find who was taught more, or something newer.
+      const taught = taughtColleague(workforceRecords(organization), reply);
       const patch = {
         organizationId,
         employeeId: employee.id,
@@ -137,7 +141,7 @@ export function createVESKHUDService(options: {
       };
       return {
         changes: [{ entityType: 'ai-worklog', entityId: receiptId, patch }],
-        answer: { ok: true, receiptId, reviewState: 'pending' },
+        answer: { ok: true, receiptId, reviewState: 'pending', ...(taught && { taught }) },
       };
     });
   }

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Says whose work a worklog holds and what it is about, for the titles of cards and rows. An editor can
 // rename the employee or the assignment afterwards, and such a name must not appear here. So the names
 // come from the signed text and the receipt where they are there, and from other records only as the

@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // Which lessons are about the same matter. They are compared by their words, so a lesson that says it in
 // quite other words isn't found: whoever decides needs to see the rest as well.
 

@@ -5,6 +5,7 @@
 import { cutText, oneLine } from '../../../public/common/text.js';
 import {
   ASK_ABOUT,
+  IN_BRIEFING,
   NEAREST,
   NO_MODEL,
   NOTHING_FOUND,
@@ -20,7 +21,7 @@ import {
   type ReasoningRequest,
 } from '../reasoning.js';
 import { readTaskText } from '../task-text.js';
-import { FROM_LESSONS, IN_BRIEFING, NEWER, NOT_MENTIONED } from './answer-notes.js';
+import { FROM_LESSONS, NEWER, NOT_MENTIONED } from './answer-notes.js';
 import { withNewerLessons } from './newer-lessons.js';
 import { namesPrice } from './numbers.js';
 import { readOrder } from './order.js';

@@ -41,7 +41,7 @@ export type HudTurnResult = { readonly organizationId: string } & (
       readonly type: 'answer';
       readonly employeeId: string;
       readonly text: string;
-      /** The executor's whole reply. */
+      /** The executor's whole reply, and who was taught more about it than VESK, or something newer. */
       readonly receipt: Reply;
       readonly reviewState: 'pending';
       /** Says why the node has not stored it for review. */
@@ -125,11 +125,10 @@ async function ask(
   const answer = { type: 'answer', organizationId, employeeId, text, receipt } as const;
   if (isMadeElsewhere(receipt)) return { ...answer, reviewState: 'pending', notStored: ELSEWHERE };
   try {
-    await request(`${routesOf(organizationId)}/hud/receipt`, 'POST', {
-      ...signedWordsOf(receipt),
-      question: receipt.question,
-    });
-    return { ...answer, reviewState: 'pending' };
+    const words = { ...signedWordsOf(receipt), question: receipt.question };
+    const stored = await request(`${routesOf(organizationId)}/hud/receipt`, 'POST', words);
+    const { taught } = fieldsOf(stored);
+    return { ...answer, receipt: { ...receipt, taught }, reviewState: 'pending' };
   } catch (error) {
     const reason = messageOf(error);
     // Whoever has waited for it can read it all the same, unless the node denies that it is theirs.

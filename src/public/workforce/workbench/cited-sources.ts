@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // What an answer rests on. Answers name their sources by id, by the digest of the text that was read, or both.
 
 import { fieldsOf, listOf } from '../../common/fields.js';

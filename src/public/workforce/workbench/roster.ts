@@ -1,3 +1,5 @@
+// The node runs this module too.
+
 // An organization's workforce records, and the node's grants to its employees.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
