@@ -13,8 +13,9 @@ import {
   lastOf,
   only,
   type Places,
+  placesIn,
 } from './ancestry.js';
-import { changedPart, successorsOf, type TextOfLines } from './changed-lines.js';
+import { type Successor, successorsOf } from './changed-lines.js';
 import {
   type Contest,
   type IsSeen,
@@ -25,16 +26,18 @@ import {
   type Spot,
   standingIn,
 } from './shown-lines.js';
+import {
+  changedPart,
+  NO_LINES,
+  replaceLines,
+  replaceSlot,
+  type Shown,
+  type ShownText,
+} from './shown-text.js';
+import { newList, standBelow } from './spots.js';
 import { isSame, linesOf, withLineEnds } from './written-fields.js';
 
 export type { Contest, Line, Slot } from './shown-lines.js';
-
-interface Shown {
-  readonly slot: Slot;
-  readonly spot: Spot;
-  readonly line: Line;
-  readonly text: string;
-}
 
 export interface Slots {
   /** All edits before this place count as known to everybody. */
@@ -42,17 +45,21 @@ export interface Slots {
   /** The text of a version, or the same with other lines in some slots. */
   textIn(seen: Places, instead?: ReadonlyMap<Slot, Line>): string;
   contestsIn(seen: Places): readonly Contest[];
-  /** Takes in what has come after the edits that are in it. Tells whether it could, without more work than that. */
-  take(ancestry: Ancestry, textAt: TextAt, mostWork: number): boolean;
+  /** Takes in what has come after the edits that are in it, and tells whether it could, without more steps than that. */
+  take(ancestry: Ancestry, textAt: TextAt, mostSteps: number): Pausable<boolean>;
 }
+
+/** Work that takes long in a note that was written for years. Whoever does it can pause after each step. */
+export type Pausable<Result> = Generator<null, Result, undefined>;
 
 /** What a field shows after some edits. */
 type TextAt = (places: Places) => string;
 
 /** What a version shows. */
-interface Version extends TextOfLines {
+interface Version extends ShownText {
   readonly seen: Places;
-  readonly shown: Shown[];
+  /** Where its writer saw something else, since they may not have known of a line that still stands there. */
+  readonly unsure: readonly Slot[];
 }
 
 /** An edit that is taken in, and what its writer had seen. */
@@ -67,57 +74,29 @@ interface Writing {
   readonly isMeant: (line: Line) => boolean;
 }
 
-const sizeOf = (line: string): number => line.length + 1;
-
-/** So many people write at once. Others wait a little longer. */
-const MOST_RECENT = 4;
-/** To change a line takes so many steps, and to copy a list one step for so many of its lines. */
-const STEPS_EACH = 20;
-const COPIED_AT_ONCE = 64;
+/** So many versions are kept: for each of three people who write at once, the one before them and the one before that. */
+const MOST_RECENT = 6;
+/** What it costs to look at a line or an edit, and to change a line. To copy a list costs one step for so many lines. */
+const STEPS_EACH = 10;
+const STEPS_TO_CHANGE = 30;
+const COPIED_AT_ONCE = 32;
 
 /** What has become of a field from a place on. All that stands before counts as known to everybody. */
 function slotsFrom(from: number, field: string, start: string): Slots {
   let [edits, seenBy]: [Ancestry['edits'], Ancestry['seenBy']] = [[], () => 0n];
-  const top: Spot = { slot: undefined, by: from - 1, above: undefined, next: undefined };
-  const slots: Slot[] = [];
+  /** Those that don't wait for what they were made from. */
+  let arrived: Places = 0n;
   /** The edits that have written the field. */
   let written: Places = 0n;
+  const slots: Slot[] = [];
+  /** In which slots each edit has put or moved something. */
+  const touched = new Map<number, Slot[]>();
+  const top = newList();
   const effort = { left: 0 };
   const reading = { field, effort, seenBy: (place: number) => seenBy(place) };
 
-  /** To look places up in a large number one by one would be slow. */
-  function lookUp(seen: Places): IsSeen {
-    if ((written & ~seen) === 0n) return () => true;
-    const bits = seen.toString(2);
-    return (place) => place < from || bits[bits.length - 1 - place] === '1';
-  }
-
-  function contestsIn(seen: Places): readonly Contest[] {
-    const isSeen = lookUp(seen);
-    effort.left -= slots.length;
-    return slots
-      .flatMap((slot) => lookAt(slot, isSeen, reading) ?? [])
-      .filter(({ hidden }) => hidden.length > 0);
-  }
-
-  function versionOf(seen: Places, instead?: ReadonlyMap<Slot, Line>): Version {
-    const isSeen = lookUp(seen);
-    effort.left -= STEPS_EACH;
-    const shown: Shown[] = [];
-    for (let spot = top.next; spot; spot = spot.next) {
-      const { slot, by } = spot;
-      effort.left -= 1;
-      if (!slot || !isSeen(by)) continue;
-      const isLeft = slot.spots.length > 1 && slot.spots.findLast((at) => isSeen(at.by)) !== spot;
-      const line = isLeft
-        ? undefined
-        : (instead?.get(slot) ?? lookAt(slot, isSeen, reading)?.shown);
-      const { text = null } = line ?? {};
-      if (line && text !== null) shown.push({ slot, spot, line, text });
-    }
-    const lines = shown.map(({ text }) => text);
-    return { seen, shown, text: lines.join('\n'), lengths: lines.map(sizeOf) };
-  }
+  const seenIn = (places: Places): IsSeen =>
+    (written & ~places) === 0n ? () => true : (place) => place < from || has(places, place);
 
   function newSlot(...lines: readonly Line[]): Slot {
     const slot: Slot = { lines: [...lines], latest: lines, spots: [], kept: [] };
@@ -125,20 +104,59 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     return slot;
   }
 
-  /** Of what several have put below one line at once, the earliest comes first. */
-  function place(slot: Slot, by: number, above: Spot, isSeen: IsSeen): Spot {
-    const passed = new Set<Spot | undefined>();
-    let last = above;
-    for (let { next } = last; next && !isSeen(next.by); { next } = last) {
-      if (next.above !== above && !passed.has(next.above)) break;
-      passed.add(next);
-      last = next;
+  function firstVersion(): Version {
+    let spot = top;
+    const shown = linesOf(withLineEnds(start, field), field).map((text): Shown => {
+      const line = { text, by: from - 1, writer: from - 1, after: [], replacedBy: [] };
+      const slot = newSlot(line);
+      spot = standBelow(spot, slot, from - 1, () => true, effort);
+      return { slot, spot, line, text };
+    });
+    return { ...replaceLines(NO_LINES, 0, 0, shown), seen: 0n, unsure: [] };
+  }
+
+  /** What the latest edits have made of the text, and what they were made from. Most new ones are made from these. */
+  let recent: readonly [Version, ...Version[]] = [firstVersion()];
+
+  /** Changes a similar version where the two differ, since a text can have thousands of lines. */
+  function versionOf(seen: Places, instead: ReadonlyMap<Slot, Line> = new Map()): Version {
+    const similar = recent.find((version) => version.seen === seen) ?? recent[0];
+    const edits = placesIn(similar.seen ^ seen);
+    const changed = new Set([...edits.flatMap((by) => touched.get(by) ?? []), ...similar.unsure]);
+    for (const slot of instead.keys()) changed.add(slot);
+    const isSeen = seenIn(seen);
+    let text: ShownText = similar;
+    effort.left -= STEPS_EACH * (1 + edits.length);
+    for (const slot of changed) {
+      effort.left -= STEPS_EACH + text.shown.length / COPIED_AT_ONCE;
+      if (effort.left < 0) break;
+      const spot = slot.spots.findLast(({ by }) => isSeen(by));
+      const line = instead.get(slot) ?? lookAt(slot, isSeen, reading)?.shown;
+      const { text: next = null } = line ?? {};
+      const isShown = spot && line && next !== null;
+      text = replaceSlot(text, slot, isShown ? { slot, spot, line, text: next } : undefined);
     }
-    effort.left -= passed.size;
-    const spot = { slot, by, above, next: last.next };
-    last.next = spot;
-    slot.spots.push(spot);
-    return spot;
+    return { ...text, seen, unsure: [] };
+  }
+
+  function contestsIn(seen: Places): readonly Contest[] {
+    const isSeen = seenIn(seen);
+    effort.left -= slots.length;
+    return slots
+      .flatMap((slot) => lookAt(slot, isSeen, reading) ?? [])
+      .filter(({ hidden }) => hidden.length > 0);
+  }
+
+  /** Notes that an edit has put or moved something in a slot. */
+  function touch(slot: Slot, by: number): void {
+    const others = touched.get(by);
+    if (others) others.push(slot);
+    else touched.set(by, [slot]);
+  }
+
+  function place(slot: Slot, by: number, above: Spot, isSeen: IsSeen): Spot {
+    touch(slot, by);
+    return standBelow(above, slot, by, isSeen, effort);
   }
 
   /** Puts the next text, or nothing, where a line stands, or a first one where none does. It can be one that was `chosen`. */
@@ -168,6 +186,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     const { writer } = chosen || former || { writer: sender };
     const next = { text, by, writer, after, replacedBy: [] };
     slot.lines.push(next);
+    touch(slot, by);
     slot.latest = [...slot.latest.filter((each) => !after.includes(each)), next];
     for (const each of replaced)
       if (!after.includes(each))
@@ -224,53 +243,66 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     return former;
   }
 
+  /** Puts lines into their slots, one below the other. Of what stood there, all that became none of them is removed. */
+  function putLines(
+    writing: Writing,
+    successors: readonly Successor<Shown>[],
+    old: readonly Shown[],
+    { shown, above }: { readonly shown: readonly Shown[]; readonly above: Spot },
+  ): readonly Shown[] {
+    const { edit, by, isSeen } = writing;
+    const gone = new Map(old.map(({ slot, line }) => [slot, line]));
+    for (const { was } of successors) if (was) gone.delete(was.slot);
+    const former = isOfKind(edit, 'resolution')
+      ? formerSlots(
+          new Set(successors.flatMap(({ text, was }) => (was ? [] : text))),
+          new Set(shown.flatMap(({ slot }) => (gone.has(slot) ? [] : slot))),
+          isSeen,
+        )
+      : undefined;
+    let last = above;
+    const lines = successors.map(({ text, was, isMoved }): Shown => {
+      const slot = was?.slot ?? former?.get(text) ?? newSlot();
+      const line =
+        was?.text === text ? was.line : put(writing, slot, was?.line ?? gone.get(slot), text);
+      if (!was && former?.delete(text)) gone.delete(slot);
+      last = was && !isMoved ? was.spot : place(slot, by, last, isSeen);
+      return { slot, spot: last, line, text };
+    });
+    for (const [slot, line] of gone) put(writing, slot, line, null);
+    return lines;
+  }
+
   /** Compares a text with the one from which it was made, and puts what has changed into the slots. */
   function write(writing: Writing, before: Version, text: string): Version {
-    const { shown, lengths } = before;
+    const { by, isSeen } = writing;
+    const seen = writing.seen | only(by);
+    if (text === before.text) return { ...before, seen };
+    const { shown } = before;
     const { from: first, to, lines } = changedPart(before, text, field);
-    effort.left -= STEPS_EACH * (1 + to - first + lines.length) + shown.length / COPIED_AT_ONCE;
+    effort.left -= STEPS_EACH + to - first + lines.length + shown.length / COPIED_AT_ONCE;
     if (effort.left < 0) return before;
     const old = shown.slice(first, to);
     // A text of a single line, such as a title, has become another one.
     const isWhole = shown.length === 1 && lines.length === 1;
     const successors = isWhole
-      ? lines.map((text) => ({ text, was: old[0], isMoved: false }))
+      ? lines.map((line) => ({ text: line, was: old[0], isMoved: false }))
       : successorsOf(old, lines, effort);
-    const gone = new Map(old.map(({ slot, line }) => [slot, line]));
-    for (const { was } of successors) if (was) gone.delete(was.slot);
-    const former = isOfKind(writing.edit, 'resolution')
-      ? formerSlots(
-          new Set(successors.flatMap(({ text, was }) => (was ? [] : text))),
-          new Set(shown.flatMap(({ slot }) => (gone.has(slot) ? [] : slot))),
-          writing.isSeen,
-        )
-      : undefined;
-    let above = shown[first - 1]?.spot ?? top;
-    const changed = successors.map(({ text, was, isMoved }): Shown => {
-      const slot = was?.slot ?? former?.get(text) ?? newSlot();
-      const line =
-        was?.text === text ? was.line : put(writing, slot, was?.line ?? gone.get(slot), text);
-      if (!was && former?.delete(text)) gone.delete(slot);
-      above = was && !isMoved ? was.spot : place(slot, writing.by, above, writing.isSeen);
-      return { slot, spot: above, line, text };
-    });
-    for (const [slot, line] of gone) put(writing, slot, line, null);
-    shown.splice(first, to - first, ...changed);
-    lengths.splice(first, to - first, ...lines.map(sizeOf));
-    return { seen: writing.seen | only(writing.by), text, shown, lengths };
+    const stayed = successors.filter(
+      ({ was, isMoved, ...line }) => was?.text === line.text && !isMoved,
+    );
+    effort.left -= STEPS_TO_CHANGE * (old.length + lines.length - 2 * stayed.length);
+    if (effort.left < 0) return before;
+    const above = shown[first - 1]?.spot ?? top;
+    const changed = putLines(writing, successors, old, { shown, above });
+    const unsure = (touched.get(by) ?? []).filter((slot) => standingIn(slot, isSeen, effort)[1]);
+    const after = replaceLines(before, first, to, changed, text);
+    return { ...after, seen, unsure: [...before.unsure, ...unsure] };
   }
 
-  let above = top;
-  for (const text of linesOf(withLineEnds(start, field), field)) {
-    const line = { text, by: from - 1, writer: from - 1, after: [], replacedBy: [] };
-    above = place(newSlot(line), from - 1, above, () => true);
-  }
-
-  /** What the last ones have made of the text, also where several people write at once. Most edits are made from these. */
-  let recent: readonly Version[] = [];
   let done = from;
   /** What taking them in has cost, without what others have asked meanwhile, and what that may cost each time. */
-  let spent = 0;
+  let spent = STEPS_EACH * slots.length;
   let most = 0;
 
   function takeIn(by: number, ancestry: Ancestry, textAt: TextAt): void {
@@ -281,25 +313,26 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     const text = withLineEnds(textOf(value), field);
     const seen = seenBy(by) & written;
     written |= only(by);
-    const isSeen = lookUp(seen | only(by));
+    const known = recent.find((version) => version.seen === seen) ?? versionOf(seen);
+    const others = recent.filter((version) => version.seen !== seen).slice(0, MOST_RECENT - 2);
+    const isSeen = seenIn(seen | only(by));
     // Nobody means to replace what they may not have seen, and a merge is nobody's.
     const isMeant = (line: Line): boolean =>
       !isMerge(edit) && (line.by < from || has(ancestry.surelySeenBy(by), line.by));
     // Where both texts are too long together, a merge leaves the later one as it is. All else in it is nobody else's.
     const isLater = isMerge(edit) && text === textAt(seenBy(by) & ~only(by));
     const writing = { edit, by, sender: isLater ? lastOf(seen) : by, seen, isSeen, isMeant };
-    let before = recent.find((version) => version.seen === seen) ?? versionOf(seen);
-    recent = recent.filter((version) => version !== before).slice(0, MOST_RECENT);
+    let before = known;
     if (isOfKind(edit, 'resolution')) {
       decide(writing, ancestry, before, text);
       before = versionOf(seen | only(by));
     }
-    recent = [write(writing, before, text), ...recent];
+    recent = [write(writing, before, text), known, ...others];
   }
 
   function textIn(seen: Places, instead?: ReadonlyMap<Slot, Line>): string {
     effort.left = most;
-    return versionOf(seen, instead).text;
+    return versionOf(seen & written, instead).text;
   }
 
   return {
@@ -309,14 +342,20 @@ function slotsFrom(from: number, field: string, start: string): Slots {
       effort.left = most;
       return contestsIn(seen);
     },
-    take(ancestry, textAt, mostSteps) {
-      const isLater = edits.every((edit, place) => edit === ancestry.edits[place]);
+    *take(ancestry, textAt, mostSteps) {
+      const isLater =
+        edits.every((edit, place) => edit === ancestry.edits[place]) &&
+        arrived === (ancestry.all & (only(edits.length) - 1n));
       if (!isLater) return false;
-      ({ edits, seenBy } = ancestry);
+      ({ edits, seenBy, all: arrived } = ancestry);
       most = mostSteps;
       effort.left = most - spent;
-      for (; done < edits.length && effort.left > 0; done += 1) takeIn(done, ancestry, textAt);
-      spent = most - effort.left;
+      for (; done < edits.length && effort.left > 0; done += 1) {
+        takeIn(done, ancestry, textAt);
+        spent = most - effort.left;
+        yield null;
+        effort.left = most - spent;
+      }
       if (spent >= most) return false;
       // Whoever opens the record reads all of it.
       textIn(written);
@@ -329,23 +368,24 @@ function slotsFrom(from: number, field: string, start: string): Slots {
  * So many steps are taken for a record, or its earlier edits count as known to everybody: an editor could write any number. Each field has
  * the share with which it was written, and enough for a few edits.
  */
-const MOST_STEPS = 500_000;
+const MOST_STEPS = 900_000;
 const LEAST_STEPS = 500;
 
 /** What all edits of a record have made of a field. To go on from what the first of them had made is faster. */
-export function slotsOf(
+export function* slotsOf(
   ancestry: Ancestry,
   field: string,
   textAt: TextAt,
   share: number,
   before: Slots | undefined,
-): Slots {
+): Pausable<Slots> {
   const { common, edits } = ancestry;
   let most = LEAST_STEPS + MOST_STEPS * share;
-  if (before?.from === common && before.take(ancestry, textAt, most)) return before;
-  for (let from = common; ; most /= 2) {
+  if (before?.from === common && (yield* before.take(ancestry, textAt, most))) return before;
+  for (let from = common; ; most /= 4) {
     const slots = slotsFrom(from, field, textAt(only(from) - 1n));
-    if (from === edits.length || slots.take(ancestry, textAt, most)) return slots;
+    if (from === edits.length || (yield* slots.take(ancestry, textAt, most))) return slots;
     from += Math.ceil((7 * (edits.length - from)) / 8);
+    yield null;
   }
 }
