@@ -9,7 +9,7 @@ import {
   type OperationLog,
   type WorkspaceOperation,
 } from '../log/core.js';
-import { isMerge, isOfKind, only } from '../log/versions/ancestry.js';
+import { has, isMerge, isOfKind, only } from '../log/versions/ancestry.js';
 import { versionsOf } from '../log/versions/record-versions.js';
 import { isWritten, withLineEnds } from '../log/versions/written-fields.js';
 import { mayReachNode } from '../ui/node-calls.js';
@@ -61,18 +61,28 @@ const MOST_LINES = 50;
 
 /** The edits that brought some lines, as far as one did. Who writes on in a text, or chooses it, brings only what is new. */
 function bringersOf(history: OperationLog, field: string, lines: readonly string[]): OperationLog {
-  const { edits, seenBy, lastText, slotsIn } = versionsOf(history);
+  const { edits, seenBy, parentsOf, namesakesOf, lastText, slotsIn } = versionsOf(history);
   const { from, textIn } = slotsIn(field);
   const isIn = (line: string, text: string): boolean =>
     `\n${withLineEnds(text, field)}\n`.includes(`\n${line}\n`);
+  /** An editor can send another text under the name of the one on which somebody goes on. */
+  const isInNamesake = (line: string, place: number): boolean =>
+    (parentsOf(place) ?? []).some((parent) =>
+      edits
+        .slice(0, place)
+        .some(
+          (edit, at) => has(namesakesOf(parent), at) && isIn(line, textOf(edit.patch?.[field])),
+        ),
+    );
   return lines.flatMap((line) => {
     function brings(edit: WorkspaceOperation, place: number): boolean {
-      if (isMerge(edit) || isOfKind(edit, 'resolution')) return false;
+      const isNew = isIn(line, textOf(edit.patch?.[field]));
+      if (!isNew || isMerge(edit) || isOfKind(edit, 'resolution')) return false;
       const seen = seenBy(place) & ~only(place);
       // Its writer may have seen several versions, of which only the latest lacks the line.
       return (
-        isIn(line, textOf(edit.patch?.[field])) &&
         !isIn(line, lastText(seen, field)) &&
+        !isInNamesake(line, place) &&
         (place < from || !isIn(line, textIn(seen)))
       );
     }
