@@ -89,6 +89,8 @@ function slotsFrom(from: number, field: string, start: string): Slots {
   /** The edits that have written the field. */
   let written: Places = 0n;
   const slots: Slot[] = [];
+  /** Those in which a text ever stood. */
+  const slotsWith = new Map<string | null, Slot[]>();
   /** In which slots each edit has put or moved something. */
   const touched = new Map<number, Slot[]>();
   const top = newList();
@@ -98,9 +100,16 @@ function slotsFrom(from: number, field: string, start: string): Slots {
   const seenIn = (places: Places): IsSeen =>
     (written & ~places) === 0n ? () => true : (place) => place < from || has(places, place);
 
+  function noteText({ text }: Line, slot: Slot): void {
+    const known = slotsWith.get(text);
+    if (!known) slotsWith.set(text, [slot]);
+    else if (known.at(-1) !== slot) known.push(slot);
+  }
+
   function newSlot(...lines: readonly Line[]): Slot {
     const slot: Slot = { lines: [...lines], latest: lines, spots: [], kept: [] };
     slots.push(slot);
+    for (const line of lines) noteText(line, slot);
     return slot;
   }
 
@@ -186,6 +195,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     const { writer } = chosen || former || { writer: sender };
     const next = { text, by, writer, after, replacedBy: [] };
     slot.lines.push(next);
+    noteText(next, slot);
     touch(slot, by);
     slot.latest = [...slot.latest.filter((each) => !after.includes(each)), next];
     for (const each of replaced)
@@ -226,21 +236,15 @@ function slotsFrom(from: number, field: string, start: string): Slots {
       if (line.by === about) put(writing, slot, line, line.text);
   }
 
-  /** The slots in which some lines stood that somebody brings back. Others may do so at the same moment. */
-  function formerSlots(
-    lines: ReadonlySet<string>,
-    taken: ReadonlySet<Slot>,
-    isSeen: IsSeen,
-  ): Map<string, Slot> {
-    const former = new Map<string, Slot>();
-    for (const slot of slots) {
+  /** The slot in which a line stood that somebody brings back. Others may do so, or have changed it, at the same moment. */
+  function formerSlot(text: string, isFree: (slot: Slot) => boolean, isSeen: IsSeen) {
+    if (text.trim() === '' || effort.left < 0) return undefined;
+    return slotsWith.get(text)?.find((slot) => {
+      effort.left -= 1;
+      if (!isFree(slot)) return false;
       effort.left -= slot.lines.length;
-      const isBack = ({ by, text }: Line): boolean =>
-        isSeen(by) && text !== null && lines.has(text) && !former.has(text);
-      const text = taken.has(slot) ? null : slot.lines.findLast(isBack)?.text;
-      if (text) former.set(text, slot);
-    }
-    return former;
+      return slot.lines.some((line) => line.text === text && isSeen(line.by));
+    });
   }
 
   /** Puts lines into their slots, one below the other. Of what stood there, all that became none of them is removed. */
@@ -250,22 +254,22 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     old: readonly Shown[],
     { shown, above }: { readonly shown: readonly Shown[]; readonly above: Spot },
   ): readonly Shown[] {
-    const { edit, by, isSeen } = writing;
+    const { by, isSeen } = writing;
     const gone = new Map(old.map(({ slot, line }) => [slot, line]));
     for (const { was } of successors) if (was) gone.delete(was.slot);
-    const former = isOfKind(edit, 'resolution')
-      ? formerSlots(
-          new Set(successors.flatMap(({ text, was }) => (was ? [] : text))),
-          new Set(shown.flatMap(({ slot }) => (gone.has(slot) ? [] : slot))),
-          isSeen,
-        )
-      : undefined;
+    const used = new Set<Slot>();
+    let standing: Set<Slot> | undefined;
+    const isFree = (slot: Slot): boolean => {
+      standing ??= new Set(shown.map((each) => each.slot));
+      return !used.has(slot) && (gone.has(slot) || !standing.has(slot));
+    };
     let last = above;
     const lines = successors.map(({ text, was, isMoved }): Shown => {
-      const slot = was?.slot ?? former?.get(text) ?? newSlot();
+      const slot = was?.slot ?? formerSlot(text, isFree, isSeen) ?? newSlot();
       const line =
         was?.text === text ? was.line : put(writing, slot, was?.line ?? gone.get(slot), text);
-      if (!was && former?.delete(text)) gone.delete(slot);
+      if (!was) gone.delete(slot);
+      used.add(slot);
       last = was && !isMoved ? was.spot : place(slot, by, last, isSeen);
       return { slot, spot: last, line, text };
     });

@@ -266,6 +266,24 @@ test('who removes a line and adds to the next one keeps what they added, whateve
   assert.equal(mergeTexts('body', texts, true), 'Row 1, by 9\nRow 2, by 11\nRow 3');
 });
 
+test('a line that somebody removes and puts back is the same one, whatever others do with it meanwhile', async () => {
+  const cases = [
+    ['Tent\nStove ✓\nRope', 'Tent\nStove ✓\nRope'],
+    // Ben means the line that he had seen. Whoever puts one back wants it there.
+    ['Tent\nRope', 'Tent\nStove\nRope'],
+    ['Tent\nStove\nStove\nRope', 'Tent\nStove\nStove\nRope'],
+  ];
+  for (const [bens, merged] of cases) {
+    const { edit, merge, values } = openRecord(list({}));
+    const start = edit({ body: 'Tent\nStove\nRope' });
+    const without = edit({ body: 'Tent\nRope' });
+    edit({ body: 'Tent\nStove\nRope' }, [without]);
+    edit({ body: bens }, [start], 'ben');
+    await merge();
+    assert.equal(values()?.body, merged);
+  }
+});
+
 test('who ticks a long list and who corrects one line of it both have their way', () => {
   const lines = (mark: string) => Array.from({ length: 40 }, (_, n) => `[${mark}] Boat ${n}`);
   const second = lines(' ').with(20, '[ ] Scull 20').join('\n');
