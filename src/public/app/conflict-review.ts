@@ -8,6 +8,7 @@ import { recordsOf, type WorkspaceOperation } from '../log/core.js';
 import { chooseVersion, type Version } from '../ui/choose-version.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
+import { rowOf } from '../workspace/added-rows.js';
 import { whoseText } from '../workspace/last-writer.js';
 import { type Conflict, conflictsOf, writerIn } from '../workspace/versions.js';
 import { titleOf } from './conflict-notice.js';
@@ -53,9 +54,8 @@ function keyOf(workspace: LocalWorkspace, conflict: Conflict): string {
   const isSheet = by.entityType !== edit.entityType;
   if (by.deleted) return [by.opId, isSheet ? '' : parents.at(-1)?.opId].join('/');
   if (edit.entityType !== 'cell') return [edit.opId, by.opId, field, line].join('/');
-  const row = edit.entityId.replace(/[A-Z]+(\d+)$/, '$1');
   const writers = [edit, by].map((each) => writerIn(workspace, each));
-  return [row, ...writers.sort()].join('/');
+  return [rowOf(edit), ...writers.sort()].join('/');
 }
 
 /**

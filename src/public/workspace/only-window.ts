@@ -7,17 +7,11 @@ const LOCK = 'wovent-open-windows';
 const LONGEST_TURN_MS = 5000;
 
 /** Does something while no other window of this browser does the same. */
-export async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  let isBegun = false;
-  const begin = (): Promise<Result> => {
-    isBegun = true;
-    return work();
-  };
+export function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  let result: Promise<Result> | undefined;
+  const begin = (): Promise<Result> => (result ??= work());
   const signal = AbortSignal.timeout(LONGEST_TURN_MS);
-  return navigator.locks.request('wovent-turn', { signal }, begin).catch((error: unknown) => {
-    if (isBegun) throw error;
-    return work();
-  });
+  return navigator.locks.request('wovent-turn', { signal }, begin).catch(begin);
 }
 
 /** Makes the function that does something while this is the only window, and else gives null. */

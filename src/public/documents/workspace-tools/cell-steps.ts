@@ -4,7 +4,7 @@
 import { textOf } from '../../common/text.js';
 import { historyOf, type WorkspaceOperation } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
-import { whereTextsAre } from '../../workspace/added-rows.js';
+import { whereIs } from '../../workspace/added-rows.js';
 import type { BlockNote } from './block-note.js';
 import { cellChange, type SheetTexts, textsOf } from './sheet-cells.js';
 
@@ -44,18 +44,14 @@ function madeFrom(
 
 export function createCellSteps() {
   const steps = new Map<string, readonly Step[]>();
-  /** By cell: what this page wrote there last. Its row may have moved on since, to make room for somebody else's. */
-  const latest = new Map<string, WorkspaceOperation>();
   const stepsOf = (sheetId: string): readonly Step[] => steps.get(sheetId) ?? [];
 
   return {
     /** Remembers edits of cells that held these texts before, and what the page says about them. */
     add(sheetId: string, texts: SheetTexts, edits: Edits, note?: BlockNote): void {
-      const cells = edits.filter(({ entityType }) => entityType === 'cell');
-      for (const edit of cells) latest.set(edit.entityId, edit);
-      const writes = cells.map((edit): Write => {
-        return { edit, before: texts[textOf(edit.patch?.address)] ?? '' };
-      });
+      const writes = edits
+        .filter(({ entityType }) => entityType === 'cell')
+        .map((edit) => ({ edit, before: texts[textOf(edit.patch?.address)] ?? '' }));
       steps.set(sheetId, [...stepsOf(sheetId), { writes, note }]);
     },
 
@@ -82,18 +78,10 @@ export function createCellSteps() {
       const index = own.findLastIndex(({ writes }) => writes.length > 0);
       const step = own[index];
       if (!step) return null;
-      const [find, whereIs] = [historyOf(workspace.ops), whereTextsAre(workspace)];
       const writes = step.writes.map(({ edit, before }) => {
-        const { entityId: cellId, patch } = whereIs(latest.get(edit.entityId) ?? edit);
-        // Somebody else's row that had only come there to move on again isn't brought back.
-        const text = find('cell', edit.entityId).findLast((each) => each.patch?.value === before);
-        const isGone = text && whereIs(text) !== text;
-        return {
-          cellId,
-          address: textOf(patch?.address),
-          before: isGone ? '' : before,
-          after: textOf(edit.patch?.value),
-        };
+        // Its row may have moved on since, to make room for somebody else's.
+        const { entityId: cellId, patch } = whereIs(workspace, edit);
+        return { cellId, address: textOf(patch?.address), before, after: textOf(patch?.value) };
       });
       const isChanged = ({ address, after }: (typeof writes)[number]): boolean =>
         (texts[address] ?? '') !== after;

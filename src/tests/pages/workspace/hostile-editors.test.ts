@@ -402,7 +402,7 @@ test('nobody moves a row of others, or keeps them from moving it', (t) =>
       },
     );
     await meet(anna, ben, eve);
-    const rowNow = watchRow(anna.workspace(), { sheetId: 'cash', row: 3 }, ANNA);
+    const rowNow = watchRow(anna.workspace(), 'cash:3', ANNA);
     const annas = anna.workspace().ops.findLast(({ patch }) => patch?.value === 'Rope');
     assert(annas);
     forge(eve, cell(8, 'Eve’s'), { opId: `${annas.opId.slice(0, 23)}9${annas.opId.slice(24)}` });
