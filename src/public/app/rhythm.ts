@@ -17,7 +17,7 @@ export function keepInStep(page: Page, modules: PageModules, sections: Sections)
   const onMessenger = (): boolean => sections.current() === 'messenger';
 
   let day = dayOf(new Date());
-  /** Each synchronization redraws the page, but there are none while the node can't be reached. */
+  /** Each synchronization redraws the page, but it can wait long for an answer. */
   function followDay(): void {
     const today = dayOf(new Date());
     if (today === day) return;

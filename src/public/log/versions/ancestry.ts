@@ -86,6 +86,19 @@ export function idMadeFrom(
   return marked(id, kind && KINDS[kind]) + names.reduce(combine, 0).toString(16).padStart(12, '0');
 }
 
+/** The name of the edit that first wrote a text which others have only moved. */
+export const originOf = (edit: WorkspaceOperation): string =>
+  isOfKind(edit, 'moved')
+    ? edit.opId.slice(24, 36)
+    : edit.opId.slice(0, 8) + edit.opId.slice(9, 13);
+
+/**
+ * The id for an edit that moves a text. However often a text moves, each has a name of its own: the room takes no id twice,
+ * and the text would be gone.
+ */
+export const idOfMove = (edit: WorkspaceOperation): string =>
+  marked(newId(), KINDS.moved) + originOf(edit);
+
 const WHOLE_EDIT = '0000';
 const MOST_SUM = 65_521;
 

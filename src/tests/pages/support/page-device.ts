@@ -3,7 +3,7 @@
 
 import type { TestContext } from 'node:test';
 import type { Role } from '../../../public/common/roles.js';
-import { itemsByType } from '../../../public/log/core.js';
+import { itemsByType, type OperationLog } from '../../../public/log/core.js';
 import type { OperationEnvelope } from '../../../public/log/crypto.js';
 import { createNodeClock } from '../../../public/ui/node-clock.js';
 import type { LocalWorkspace, OrganizationView } from '../../../public/ui/page.js';
@@ -21,6 +21,8 @@ export interface Window {
   readonly messages: readonly string[];
   /** State, detail and dot as the page shows them. */
   readonly shown: readonly [string, string, SyncMode];
+  /** The log as the page drew it last. */
+  readonly drawn: OperationLog | undefined;
   /** What the page asked of the live channels last. */
   readonly channels: {
     change(): void;
@@ -129,6 +131,7 @@ export function makeDevice(): Device {
       };
       const messages: string[] = [];
       let shown: Window['shown'] = ['', '', 'idle'];
+      let drawn: OperationLog | undefined;
       let onChange = (): void => {};
       let onTransfer: Window['channels']['transfer'] = async () => {};
       const clock = createNodeClock(() => this.time());
@@ -156,7 +159,9 @@ export function makeDevice(): Device {
       const sync = createSync({
         store,
         account: () => ({ token: tokenOf(member, userId), organizations, user: { id: userId } }),
-        redraw: () => undefined,
+        redraw() {
+          drawn = store.workspace()?.ops;
+        },
         notify: (message) => messages.push(message),
         origin,
         inTurn: (work) => this.inTurn(work),
@@ -185,6 +190,9 @@ export function makeDevice(): Device {
         messages,
         get shown() {
           return shown;
+        },
+        get drawn() {
+          return drawn;
         },
         channels: {
           change: () => onChange(),
