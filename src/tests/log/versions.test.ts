@@ -63,6 +63,12 @@ test('a line takes the words of both, and what belongs together stays whole', ()
       'Ben brings the rice salad',
       'Mia brings the rice salad',
     ],
+    [
+      'Rope\n- [ ] Tent for Ben',
+      'Rope\n- [x] Tent for Mia',
+      'Rope\n- [ ] Tent (big) for Ben',
+      'Rope\n- [x] Tent (big) for Mia',
+    ],
     ['Buy milk', 'Buy milk ✓', 'Buy butter'],
     // Nobody has bought the matches, and nobody has paid the new rent.
     ['Buy candles', 'Buy candles ✓', 'Buy candles and matches'],

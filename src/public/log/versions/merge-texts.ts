@@ -1,4 +1,4 @@
-// Merges two texts that were made from the same one, such as what is typed in a dialog and what others have saved meanwhile.
+// Merges two texts that were made from the same one: what is typed in a dialog, and what others have saved meanwhile.
 
 import { newOperation, type WorkspaceOperation } from '../core.js';
 import { idMadeFrom } from './ancestry.js';
@@ -13,8 +13,8 @@ export interface TwoTexts {
 }
 
 /**
- * Both texts in one. Null where the same line has become two different ones, which only a person can decide, or where both
- * together would be too long to share; with `insists`, the second has its way there.
+ * Both texts in one. Null where the same line has become two different ones, which only a person can decide, or where
+ * both together would be too long to share; with `insists`, the second has its way there.
  */
 export function mergeTexts(
   field: string,

@@ -1,5 +1,5 @@
-// Puts into one line what two have changed in it: "Ben brings the rice salad" and "Mia brings the salad" become "Mia brings
-// the rice salad".
+// Puts into one line what two have changed in it: "Ben brings the rice salad" and "Mia brings the salad" become
+// "Mia brings the rice salad".
 
 import { type Hunk, hunksOf, type Lines } from './changed-lines.js';
 

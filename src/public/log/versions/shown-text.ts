@@ -1,5 +1,5 @@
-// A text as the lines that show. It can have thousands of them, and an edit mostly changes one. So what stays is neither
-// looked at nor split.
+// A text as the lines that show. It can have thousands of them, and an edit mostly changes one. So what stays is
+// neither looked at nor split.
 
 import { type Hunk, sameLength } from './changed-lines.js';
 import type { Line, Slot, Spot } from './shown-lines.js';

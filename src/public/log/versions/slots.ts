@@ -1,6 +1,9 @@
-// A text as its lines. Each line keeps a slot, also where it is moved. Whoever changes a line puts the next text into its
-// slot, and whoever removes it puts nothing there. So an edit is compared only with the text from which it was made, and
-// what a version shows, which lines are contested and who wrote them all follow from the edits in it.
+// A text as its lines. Each line keeps a slot, also where it is moved. Whoever changes a line puts the next text into
+// its slot, and whoever removes it puts nothing there. So an edit is compared only with the text from which it was
+// made. What a version shows, which lines are contested and who wrote them all follow from the edits in it.
+//
+// To follow it, begin with `takeIn`: it finds the text from which an edit was made (`versionOf`), has `write` compare
+// the two, and `put` notes each changed line in its slot. `shown-lines.ts` says which line of a slot shows.
 
 import { textOf } from '../../common/text.js';
 import type { WorkspaceOperation } from '../core.js';
@@ -45,7 +48,7 @@ export interface Slots {
   /** The text of a version, or the same with other lines in some slots. */
   textIn(seen: Places, instead?: ReadonlyMap<Slot, Line>): string;
   contestsIn(seen: Places): readonly Contest[];
-  /** Takes in what has come after the edits that are in it, and tells whether it could, without more steps than that. */
+  /** Takes in the edits that have come since. False where that isn't possible, or takes more than so many steps. */
   take(ancestry: Ancestry, textAt: TextAt, mostSteps: number): Pausable<boolean>;
 }
 
@@ -74,9 +77,9 @@ interface Writing {
   readonly isMeant: (line: Line) => boolean;
 }
 
-/** So many versions are kept: for each of three people who write at once, the one before them and the one before that. */
+/** So many versions are kept: the last two of each of three people who write at once. */
 const MOST_RECENT = 6;
-/** What it costs to look at a line or an edit, and to change a line. To copy a list costs one step for so many lines. */
+/** The steps it costs to look at a line or an edit, and to change one; and how many lines are copied in one step. */
 const STEPS_EACH = 10;
 const STEPS_TO_CHANGE = 30;
 const COPIED_AT_ONCE = 32;
@@ -107,7 +110,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
   }
 
   function newSlot(...lines: readonly Line[]): Slot {
-    const slot: Slot = { lines: [...lines], latest: lines, spots: [], kept: [] };
+    const slot: Slot = { lines: [...lines], latest: lines, spots: [], decisions: [] };
     slots.push(slot);
     for (const line of lines) noteText(line, slot);
     return slot;
@@ -168,7 +171,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     return standBelow(above, slot, by, isSeen, effort);
   }
 
-  /** Puts the next text, or nothing, where a line stands, or a first one where none does. It can be one that was `chosen`. */
+  /** Puts the next text, or nothing, where a line stands, if one does. `chosen` is the line that had this text. */
   function put(
     writing: Writing,
     slot: Slot,
@@ -186,7 +189,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
       (each) => isReplaced(each) && isMeant(each),
     );
     replaced.sort((one, other) => Number(other === line) - Number(one === line));
-    // Whoever puts back what had to give way decides against what stands there. Not everybody may, so that isn't over yet.
+    // Whoever puts back what had to give way decides against what stands there. `judge` finds out whether they may.
     const back = replaced.filter((each) => text !== null && isSame(field, each.text, text));
     const after = back.length > 0 ? back : replaced;
     for (const { replacedBy } of after) replacedBy.push(by);
@@ -200,13 +203,13 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     slot.latest = [...slot.latest.filter((each) => !after.includes(each)), next];
     for (const each of replaced)
       if (!after.includes(each))
-        slot.kept.push({ by, line: next, instead: [...pathTo(each, pathTo(next))] });
+        slot.decisions.push({ by, line: next, instead: [...pathTo(each, pathTo(next))] });
     return next;
   }
 
   /**
-   * Somebody has decided between two texts. Their edit names the one that brought the text which had to give way, or a merge of
-   * an earlier version that had to choose.
+   * Somebody has decided between two texts. Their edit names the one that brought the text which had to give way, or a
+   * merge of an earlier version that had to choose.
    */
   function decide(writing: Writing, ancestry: Ancestry, before: Version, text: string): void {
     const { parentsOf, namesakesOf } = ancestry;
@@ -214,10 +217,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     const about = parentsOf(by)?.at(-1) ?? by;
     const merged = isOfKind(edits[about] ?? edit, 'conflict') ? parentsOf(about) : undefined;
     const named = merged?.reduce((all, place) => all ^ seenBy(place), 0n) ?? namesakesOf(about);
-    const [lines, shownLines] = [
-      new Set(linesOf(text, field)),
-      new Set(before.shown.map((each) => each.text)),
-    ];
+    const lines = new Set(linesOf(text, field));
     let isBack = true;
     for (const { slot, shown, hidden } of contestsIn(before.seen)) {
       const instead = hidden.flatMap((branch) => {
@@ -226,9 +226,8 @@ function slotsFrom(from: number, field: string, start: string): Slots {
       });
       const [chosen] = instead;
       const { text: other = null } = chosen ?? {};
-      const isOther = other !== null && lines.has(other) && !shownLines.has(other);
-      if (isOther) put(writing, slot, shown, other, chosen);
-      else if (instead.length > 0) slot.kept.push({ by, line: shown, instead });
+      if (other !== null && lines.has(other)) put(writing, slot, shown, other, chosen);
+      else if (instead.length > 0) slot.decisions.push({ by, line: shown, instead });
       isBack &&= instead.length === 0;
     }
     // It had been deleted, and whoever brings it back means it now.
@@ -369,8 +368,8 @@ function slotsFrom(from: number, field: string, start: string): Slots {
 }
 
 /**
- * So many steps are taken for a record, or its earlier edits count as known to everybody: an editor could write any number. Each field has
- * the share with which it was written, and enough for a few edits.
+ * An editor could write any number of edits. Where a record takes more steps than that, its earlier edits count as
+ * known to everybody. Each field has the share with which it was written, and enough for a few edits.
  */
 const MOST_STEPS = 900_000;
 const LEAST_STEPS = 500;

@@ -42,8 +42,8 @@ function groupBy<Key>(lines: readonly Open[], keyOf: (each: Open) => Key) {
 }
 
 /**
- * Each line is a question of its own: whoever wants their own text in one of them means no other. Only those of an edit are
- * one question that has replaced a whole text, or that are too long to share with what has been written since.
+ * Each line is a question of its own: whoever wants their own text in one of them means no other. The lines of an edit
+ * are one question only if it has replaced a whole text, or if they are too long to share with what was written since.
  */
 function* conflictsAbout(
   versions: RecordVersions,

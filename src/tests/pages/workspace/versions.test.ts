@@ -670,6 +670,26 @@ test('a choice, a held text and what is still to be merged take nobody’s text 
       assert.deepEqual(conflicts(), []);
     },
   );
+  await t.test('the same once a merge has both texts', async () => {
+    const { edit, merge, conflicts } = openRecord(list({}));
+    const start = edit({ title: 'Packing', body: 'Tent' });
+    edit({ title: 'Packing in June', body: 'Tent\nRope' }, [start]);
+    const bens = edit({ title: 'Packing in May' }, [start], 'ben');
+    edit({ body: 'Tent\nMap' }, [start], 'ben');
+    await merge();
+    edit(undefined, [bens], 'ben');
+    assert.equal(conflicts().find(({ field }) => field === 'title')?.text, 'Packing in June');
+  });
+  await t.test('somebody ticks the line that stands', async () => {
+    const { edit, merge, conflicts } = openRecord(list({}));
+    const start = edit({ body: 'Tent from Mia' });
+    edit({ body: 'Tent from Anna' }, [start]);
+    edit({ body: 'Tent from Ben' }, [start], 'ben');
+    await merge();
+    edit({ body: 'Tent from Ben ✓' }, undefined, 'carla');
+    const asked = ['anna', 'ben', 'carla'].map((member) => conflicts(member).length);
+    assert.deepEqual(asked, [1, 1, 0]);
+  });
   await t.test('two delete a record, and one of them had read it', async () => {
     const { edit, conflicts } = openRecord(list({}));
     const start = edit({ title: 'Packing' });
