@@ -97,6 +97,8 @@ export interface Change {
   readonly line?: string | undefined;
   /** The edit that wrote the text elsewhere which this change moves to an empty place. */
   readonly moves?: WorkspaceOperation;
+  /** The id of an edit that is made again. What was made from that one then counts as made from this. */
+  readonly opId?: string;
 }
 
 /**

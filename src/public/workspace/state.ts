@@ -139,18 +139,13 @@ export function confirmMakers(workspace: WorkspaceState, delivered: Operations):
   assign(workspace, { makers });
 }
 
-interface Made extends PartOfChange {
-  /** The id of an edit that is made again. */
-  readonly opId?: string;
-}
-
 /**
  * Makes unsent operations of a member's changes, with clocks above everything in the log. Each names what it was made
  * from. Edits among them are made again, and what was made from them still fits.
  */
 export function appendChanges(
   workspace: WorkspaceState,
-  changes: readonly Made[],
+  changes: readonly PartOfChange[],
   actor: string,
 ): void {
   const { ops } = workspace;
@@ -167,7 +162,7 @@ export function appendChanges(
 
   const placeOf = ({ entityType, entityId }: Change): string => `${entityType}/${entityId}`;
 
-  function idOfNew(change: Made, place: string): string {
+  function idOfNew(change: PartOfChange, place: string): string {
     const { opId, patch, parents, madeFrom = parents, line, moves } = change;
     const own = made.get(place) ?? [];
     if (opId !== undefined) return idMadeAgain(opId);
@@ -181,7 +176,7 @@ export function appendChanges(
   // The last operation of a merged log has the largest clock; scanning all would be the slowest part
   // of an edit.
   let latest = ops.slice(-1);
-  function make(change: Made): WorkspaceOperation {
+  function make(change: PartOfChange): WorkspaceOperation {
     const { entityType, deleted } = change;
     const place = placeOf(change);
     const operation = {

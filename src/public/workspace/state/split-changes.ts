@@ -19,10 +19,10 @@ function decisionWithMerge(
   change: Change,
   history: readonly WorkspaceOperation[],
 ): readonly PartOfChange[] {
-  const { entityType, entityId, parents = [], patch = {}, deleted } = change;
+  const { entityType, entityId, parents = [], patch = {} } = change;
   const merged = Object.entries(mergedTexts(history, parents));
   const others = merged.filter(([field]) => !Object.hasOwn(patch, field));
-  if (deleted || others.length === 0) return [change];
+  if (others.length === 0) return [change];
   return [{ entityType, entityId, patch: Object.fromEntries(others), madeFrom: parents }, change];
 }
 

@@ -118,13 +118,14 @@ function deletedTexts(versions: RecordVersions, workspace: LogWithWriters): read
 
 /** The same once somebody has decided that the record stays deleted. */
 function leftDeleted(versions: RecordVersions, workspace: LogWithWriters): readonly Overruled[] {
-  const { edits, seenBy, parentsOf } = versions;
+  const { edits, seenBy } = versions;
   const place = edits.findLastIndex((edit) => edit.deleted && isOfKind(edit, 'choice'));
   const decision = edits[place];
   if (!decision) return [];
-  const known = (parentsOf(place) ?? [])
-    .filter((parent) => edits[parent]?.deleted)
-    .reduce((seen, parent) => seen | seenBy(parent), 0n);
+  /** What those had seen who had deleted it before. */
+  const known = edits
+    .slice(0, place)
+    .reduce((seen, { deleted }, at) => (deleted ? seen | seenBy(at) : seen), 0n);
   const unseen = edits.filter(
     (edit, at) => has(seenBy(place) & ~known, at) && !edit.deleted && !isMerge(edit),
   );

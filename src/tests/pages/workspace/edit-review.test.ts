@@ -349,22 +349,24 @@ test('what was never sent goes in whole after a removal, beside what stands ther
     write(window, task('trip', { title: 'Trip', body: 'At first' }), task('tent', { title: 'A' }));
     await window.sync.syncNow();
     const away = device.open(NOWHERE, under(first));
+    write(away, task('trip', { status: 'done' }));
     write(away, task('trip', { title: 'Trip', body: 'Mine' }), task('tent', { title: 'Tent' }));
     const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
     await ben.sync.syncNow();
     write(ben, task('trip', { body: 'Ben’s' }), task('trip', { body: 'Ben’s last' }), gone('tent'));
+    write(ben, task('trip', { status: 'open' }));
     await ben.sync.syncNow();
     const back = await openAfterRemoval(node, changeKey, device);
     assert.deepEqual(
       considerHeld(back).map(({ since }) => since),
-      ['changed', 'deleted'],
+      ['changed', 'changed', 'deleted'],
     );
     await reapply(back);
     assert.deepEqual(
-      Object.values(records(back)).map(({ title, body }) => [title, body]),
+      Object.values(records(back)).map(({ title, body, status }) => [title, body, status]),
       [
-        ['Tent', undefined],
-        ['Trip', 'Mine'],
+        ['Tent', undefined, undefined],
+        ['Trip', 'Mine', 'done'],
       ],
     );
   }));
@@ -429,6 +431,29 @@ test('a held edit names what had come from others while it waited to be sent', a
     );
   }
 });
+
+test('whoever goes on below a line to which theirs gave way has not decided on it, also after a removal', () =>
+  withNode(async (node, changeKey) => {
+    const device = makeDevice();
+    device.time = () => Date.now() - 120_000;
+    const window = device.open(node.address, under(first));
+    write(window, task('trip', { body: 'To the lake' }));
+    await window.sync.syncNow();
+    const ben = makeDevice().open(node.address, { ...under(first), ...asBen });
+    await ben.sync.syncNow();
+    write(ben, task('trip', { body: 'To the mountains' }));
+    await ben.sync.syncNow();
+    const viewing = device.open(node.address, { ...under(first), role: 'viewer' });
+    write(viewing, task('trip', { body: 'To the sea' }));
+    await viewing.sync.syncNow();
+    device.time = () => Date.now() + 60_000;
+    write(viewing, task('trip', { body: 'To the mountains\nBring a map' }));
+    const back = await openAfterRemoval(node, changeKey, device);
+    assert.equal(heldEdits(back.workspace()).length, 2);
+    await reapply(back);
+    assert.equal(records(back).trip?.body, 'To the mountains\nBring a map');
+    assert.deepEqual(missing(back), { 'trip body': 'To the sea\nBring a map' });
+  }));
 
 test('what one window knew is news to the held edit of another', () =>
   withNode(async (node, changeKey) => {
