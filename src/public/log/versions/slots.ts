@@ -87,8 +87,6 @@ const COPIED_AT_ONCE = 32;
 /** What has become of a field from a place on. All that stands before counts as known to everybody. */
 function slotsFrom(from: number, field: string, start: string): Slots {
   let [edits, seenBy]: [Ancestry['edits'], Ancestry['seenBy']] = [[], () => 0n];
-  /** Those that don't wait for what they were made from. */
-  let arrived: Places = 0n;
   /** The edits that have written the field. */
   let written: Places = 0n;
   const slots: Slot[] = [];
@@ -303,7 +301,8 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     return { ...after, seen, unsure: [...before.unsure, ...unsure] };
   }
 
-  let done = from;
+  /** The places that are taken in. */
+  const done: number[] = [];
   /** What taking them in has cost, without what others have asked meanwhile, and what that may cost each time. */
   let spent = STEPS_EACH * slots.length;
   let most = 0;
@@ -346,15 +345,18 @@ function slotsFrom(from: number, field: string, start: string): Slots {
       return contestsIn(seen);
     },
     *take(ancestry, textAt, mostSteps) {
+      const order = ancestry.order.filter((place) => place >= from);
       const isLater =
         edits.every((edit, place) => edit === ancestry.edits[place]) &&
-        arrived === (ancestry.all & (only(edits.length) - 1n));
+        done.every((place, at) => place === order[at]);
       if (!isLater) return false;
-      ({ edits, seenBy, all: arrived } = ancestry);
+      ({ edits, seenBy } = ancestry);
       most = mostSteps;
       effort.left = most - spent;
-      for (; done < edits.length && effort.left > 0; done += 1) {
-        takeIn(done, ancestry, textAt);
+      for (const place of order.slice(done.length)) {
+        if (effort.left <= 0) break;
+        done.push(place);
+        takeIn(place, ancestry, textAt);
         spent = most - effort.left;
         yield null;
         effort.left = most - spent;
