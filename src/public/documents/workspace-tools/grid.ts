@@ -166,7 +166,8 @@ export function createGrid(host: HTMLElement, sheet: GridSheet) {
   function update(): void {
     texts = sheet.read();
     calculator = makeSheetCalculator(texts);
-    if (!isComposed) follow();
+    // A half-typed "C1" may become "C15", so a formula moves along once it is written.
+    if (!isComposed && !typedText()?.startsWith('=')) follow();
     for (const cell of cells) {
       const text = valueText(cell);
       widths.note(cell.index, text);

@@ -326,10 +326,11 @@ test('whoever adds a row goes on in the next empty one when somebody else has fi
   await shows('B9', '3');
   // A half-typed balance goes on counting its own row.
   await cell('D10').click();
-  await keys('=', 'D', '9', '+', 'C', '1', '0');
+  await keys('=', 'D', '9', '+', 'C', '1');
   await write(cellOf('A10', 'Salt'));
+  await shows('A10', 'Salt');
+  await keys('0', 'Enter', 'ArrowUp');
   await shows('D11', '=D10+C11');
-  await keys('Enter');
   // Whoever hadn't begun a row can correct what somebody else has written there, once they have read it.
   await cell('A12').click();
   await write(cellOf('A12', 'Cups'));
