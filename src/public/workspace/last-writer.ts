@@ -9,7 +9,8 @@ import {
   type OperationLog,
   type WorkspaceOperation,
 } from '../log/core.js';
-import { has, isMerge, isOfKind, only } from '../log/versions/ancestry.js';
+import { isMerge, isOfKind, only, placesIn } from '../log/versions/ancestry.js';
+import { sameLength } from '../log/versions/changed-lines.js';
 import { versionsOf } from '../log/versions/record-versions.js';
 import { isWritten, withLineEnds } from '../log/versions/written-fields.js';
 import { mayReachNode } from '../ui/node-calls.js';
@@ -59,35 +60,69 @@ export async function whoseText(
 /** To look for the writer of each line of a long text would take too long. */
 const MOST_LINES = 50;
 
-/** The edits that brought some lines, as far as one did. Who writes on in a text, or chooses it, brings only what is new. */
-function bringersOf(history: OperationLog, field: string, lines: readonly string[]): OperationLog {
-  const { edits, seenBy, parentsOf, namesakesOf, lastText, slotsIn } = versionsOf(history);
+/**
+ * The edits that brought some lines, as far as one did, and null now and then. Who writes on in a text, or chooses it,
+ * brings only what is new.
+ */
+function* bringersOf(
+  history: OperationLog,
+  field: string,
+  lines: readonly string[],
+): Generator<WorkspaceOperation | null> {
+  const { edits, seenBy, parentsOf, namesakesOf, lastText, read, slotsIn } = versionsOf(history);
+  yield* read(field);
   const { from, textIn } = slotsIn(field);
-  const isIn = (line: string, text: string): boolean =>
-    `\n${withLineEnds(text, field)}\n`.includes(`\n${line}\n`);
+  const whole = (text: string): string => `\n${withLineEnds(text, field)}\n`;
+  const textBy = (edit: WorkspaceOperation | undefined): string =>
+    whole(textOf(edit?.patch?.[field]));
   /** An editor can send another text under the name of the one on which somebody goes on. */
   const isInNamesake = (line: string, place: number): boolean =>
     (parentsOf(place) ?? []).some((parent) =>
-      edits
-        .slice(0, place)
-        .some(
-          (edit, at) => has(namesakesOf(parent), at) && isIn(line, textOf(edit.patch?.[field])),
-        ),
+      placesIn(namesakesOf(parent) & (only(place) - 1n)).some((at) =>
+        textBy(edits[at]).includes(line),
+      ),
     );
-  return lines.flatMap((line) => {
-    function brings(edit: WorkspaceOperation, place: number): boolean {
-      const isNew = isIn(line, textOf(edit.patch?.[field]));
-      if (!isNew || isMerge(edit) || isOfKind(edit, 'resolution')) return false;
-      const seen = seenBy(place) & ~only(place);
+  const left = new Set(lines.map((line) => `\n${line}\n`));
+  for (const [place, edit] of [...edits.entries()].reverse()) {
+    if (left.size === 0) return;
+    if (isMerge(edit) || isOfKind(edit, 'resolution') || !edit.patch?.[field]) continue;
+    const seen = seenBy(place) & ~only(place);
+    const [text, before] = [textBy(edit), whole(lastText(seen, field))];
+    const shorter = Math.min(text.length, before.length);
+    const start = sameLength(text, before, shorter, false);
+    const end = text.length - sameLength(text, before, shorter - start, true);
+    for (const line of left) {
+      const changed = text.slice(Math.max(start - line.length, 0), end + line.length);
+      if (!changed.includes(line) || before.includes(line)) continue;
+      yield null;
       // Its writer may have seen several versions, of which only the latest lacks the line.
-      return (
-        !isIn(line, lastText(seen, field)) &&
-        !isInNamesake(line, place) &&
-        (place < from || !isIn(line, textIn(seen)))
-      );
+      const isKnown = place >= from && whole(textIn(seen)).includes(line);
+      if (isKnown || isInNamesake(line, place)) continue;
+      left.delete(line);
+      yield edit;
     }
-    return edits.findLast(brings) ?? [];
-  });
+    yield null;
+  }
+}
+
+/** An editor could write texts in which that takes long, and the page has to go on meanwhile. */
+const LONGEST_SEARCH_MS = 50;
+
+/** The same; null where it takes too long. */
+async function findBringers(
+  ...search: Parameters<typeof bringersOf>
+): Promise<OperationLog | null> {
+  const found: WorkspaceOperation[] = [];
+  const start = performance.now();
+  let last = start;
+  for (const edit of bringersOf(...search)) {
+    if (edit) found.push(edit);
+    if (performance.now() < last + LONGEST_SEARCH_MS) continue;
+    if (performance.now() > start + LONGEST_WAIT_MS) return null;
+    await pause(0);
+    last = performance.now();
+  }
+  return found;
 }
 
 /** The same for lines that stand in a field now. */
@@ -103,7 +138,8 @@ export async function whoseLines(
   // Nobody has written what is gone, and all but texts is one value.
   const isWhole = written.length === 0 || !isWritten(field);
   if (!isWhole && written.length > MOST_LINES) return UNKNOWN;
-  const edits = isWhole ? [last ?? []].flat() : bringersOf(history, field, written);
+  const edits = isWhole ? [last ?? []].flat() : await findBringers(history, field, written);
+  if (!edits) return UNKNOWN;
   const [userId = '', ...others] = new Set(edits.map((edit) => writerIn(workspace, edit)));
   if (others.length > 0) return UNKNOWN;
   return userId === account.user?.id ? SAVED_EARLIER : whoseText(account, workspace.id, userId);

@@ -14,6 +14,7 @@ import {
   isMerge,
   isOfKind,
   lastOf,
+  lookupIn,
   only,
   type Places,
   placesIn,
@@ -21,9 +22,10 @@ import {
 import { type Successor, successorsOf } from './changed-lines.js';
 import {
   type Contest,
+  contestIn,
   type IsSeen,
   type Line,
-  lookAt,
+  lineIn,
   pathTo,
   type Slot,
   type Spot,
@@ -38,7 +40,7 @@ import {
   type ShownText,
 } from './shown-text.js';
 import { newList, standBelow } from './spots.js';
-import { isSame, linesOf, withLineEnds } from './written-fields.js';
+import { linesOf, sameIn, withLineEnds } from './written-fields.js';
 
 export type { Contest, Line, Slot } from './shown-lines.js';
 
@@ -96,10 +98,14 @@ function slotsFrom(from: number, field: string, start: string): Slots {
   const touched = new Map<number, Slot[]>();
   const top = newList();
   const effort = { left: 0 };
-  const reading = { field, effort, seenBy: (place: number) => seenBy(place) };
+  const isSame = sameIn(field);
+  const reading = { field, effort, isSame, seenBy: (place: number) => seenBy(place) };
 
-  const seenIn = (places: Places): IsSeen =>
-    (written & ~places) === 0n ? () => true : (place) => place < from || has(places, place);
+  function seenIn(places: Places): IsSeen {
+    if ((written & ~places) === 0n) return () => true;
+    const isIn = lookupIn(places);
+    return (place) => place < from || isIn(place);
+  }
 
   function noteText({ text }: Line, slot: Slot): void {
     const known = slotsWith.get(text);
@@ -141,7 +147,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
       effort.left -= STEPS_EACH + text.shown.length / COPIED_AT_ONCE;
       if (effort.left < 0) break;
       const spot = slot.spots.findLast(({ by }) => isSeen(by));
-      const line = instead.get(slot) ?? lookAt(slot, isSeen, reading)?.shown;
+      const line = instead.get(slot) ?? lineIn(slot, isSeen, reading);
       const { text: next = null } = line ?? {};
       const isShown = spot && line && next !== null;
       text = replaceSlot(text, slot, isShown ? { slot, spot, line, text: next } : undefined);
@@ -152,9 +158,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
   function contestsIn(seen: Places): readonly Contest[] {
     const isSeen = seenIn(seen);
     effort.left -= slots.length;
-    return slots
-      .flatMap((slot) => lookAt(slot, isSeen, reading) ?? [])
-      .filter(({ hidden }) => hidden.length > 0);
+    return slots.flatMap((slot) => contestIn(slot, isSeen, reading) ?? []);
   }
 
   /** Notes that an edit has put or moved something in a slot. */
@@ -181,18 +185,20 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     // A line can consist of what several have changed in it.
     const here = line ? [line, ...line.after] : [];
     const isReplaced = (each: Line): boolean =>
-      here.includes(each) ||
-      [line?.text, text].some((other) => isSame(field, each.text, other ?? null));
+      here.includes(each) || [line?.text, text].some((other) => isSame(each.text, other ?? null));
     const replaced = standingIn(slot, isSeen, effort).filter(
       (each) => isReplaced(each) && isMeant(each),
     );
     replaced.sort((one, other) => Number(other === line) - Number(one === line));
     // Whoever puts back what had to give way decides against what stands there. `judge` finds out whether they may.
-    const back = replaced.filter((each) => text !== null && isSame(field, each.text, text));
+    const back = replaced.filter((each) => text !== null && isSame(each.text, text));
     const after = back.length > 0 ? back : replaced;
     for (const { replacedBy } of after) replacedBy.push(by);
     const isBack = isOfKind(edit, 'resolution') || isMerge(edit);
-    const former = isBack && slot.lines.findLast((each) => isSeen(each.by) && each.text === text);
+    // What stood there before the first edit has no writer.
+    const isFormer = (each: Line): boolean =>
+      each.writer >= 0 && isSeen(each.by) && each.text === text;
+    const former = isBack && slot.lines.findLast(isFormer);
     const { writer } = chosen || former || { writer: sender };
     const next = { text, by, writer, after, replacedBy: [] };
     slot.lines.push(next);
@@ -289,9 +295,7 @@ function slotsFrom(from: number, field: string, start: string): Slots {
     const successors = isWhole
       ? lines.map((line) => ({ text: line, was: old[0], isMoved: false }))
       : successorsOf(old, lines, effort);
-    const stayed = successors.filter(
-      ({ was, isMoved, ...line }) => was?.text === line.text && !isMoved,
-    );
+    const stayed = successors.filter((line) => line.was?.text === line.text && !line.isMoved);
     effort.left -= STEPS_TO_CHANGE * (old.length + lines.length - 2 * stayed.length);
     if (effort.left < 0) return before;
     const above = shown[first - 1]?.spot ?? top;

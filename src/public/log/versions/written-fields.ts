@@ -29,14 +29,27 @@ function valueOf(text: string): number | string {
 
 const LONGEST_VALUE = 100;
 
-/** "48" has the value of "48.00", and "yes" that of "Yes". */
-export const isSame = (field: string, one: string | null, other: string | null): boolean =>
-  one === other ||
-  (field !== 'body' &&
-    one !== null &&
-    other !== null &&
-    one.length + other.length < LONGEST_VALUE &&
-    valueOf(one) === valueOf(other));
+export type IsSame = (one: string | null, other: string | null) => boolean;
+
+/**
+ * Compares the texts of a field: "48" has the value of "48.00", and "yes" that of "Yes". It takes long to read a value,
+ * and each text is compared with many others.
+ */
+export function sameIn(field: string): IsSame {
+  const values = new Map<string, number | string>();
+  function read(text: string): number | string {
+    const value = values.get(text) ?? valueOf(text);
+    values.set(text, value);
+    return value;
+  }
+  return (one, other) =>
+    one === other ||
+    (field !== 'body' &&
+      one !== null &&
+      other !== null &&
+      one.length + other.length < LONGEST_VALUE &&
+      read(one) === read(other));
+}
 
 /** The most bytes that the fields of an edit may have, so that it still fits into an envelope. */
 const MOST_BYTES = 36_000;
