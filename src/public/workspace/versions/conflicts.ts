@@ -1,6 +1,7 @@
 // Finds the texts that had to give way to another one, although neither writer had seen the other's. The later text
 // stands until somebody decides, or until the writer of the earlier one has seen it and changes that line again.
 
+import { groupBy } from '../../common/groups.js';
 import type { WorkspaceOperation } from '../../log/core.js';
 import { digitsOf, has, isMerge, isOfKind, type Places } from '../../log/versions/ancestry.js';
 import type { RecordVersions } from '../../log/versions/record-versions.js';
@@ -34,12 +35,6 @@ const MOST_CONFLICTS = 20;
 
 /** Whoever has replaced more lines of a text than that means the whole text. */
 const MOST_QUESTIONS = 10;
-
-function groupBy<Key>(lines: readonly Open[], keyOf: (each: Open) => Key) {
-  const groups = new Map<Key, readonly Open[]>();
-  for (const each of lines) groups.set(keyOf(each), [...(groups.get(keyOf(each)) ?? []), each]);
-  return groups;
-}
 
 /**
  * Each line is a question of its own: whoever wants their own text in one of them means no other. The lines of an edit
