@@ -165,8 +165,9 @@ test('a bad line neither keeps the worker away nor spoils its files', async (t) 
   const arrived = asked.slice(1, 90);
   asked.length = 0;
   let strangers = 0;
-  // Each time it gets another chance.
-  line = (...exchange) => ++strangers % 50 === 0 && hotel(...exchange);
+  // Each time a file gets another chance. What it asks last, the version, has none until the next visit.
+  line = (request, response) =>
+    request.url !== '/version.json' && ++strangers % 50 === 0 && hotel(request, response);
   assert.equal(await install(), 'activated');
   assert.deepEqual(
     arrived.filter((path) => asked.includes(path)),
