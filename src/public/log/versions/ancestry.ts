@@ -271,7 +271,7 @@ export function ancestryOf(history: Edits): Ancestry {
     }
     order.push(place);
     all |= only(place);
-    const isAgain = isSameChange(edit, history[first + start]);
+    const isAgain = first >= 0 && isSameChange(edit, history[first + start]);
     const before = found
       ? [...found, isAgain ? first : -1].reduce((known, each) => known | (heard[each] ?? 0n), 0n)
       : all;
