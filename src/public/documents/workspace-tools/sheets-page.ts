@@ -178,13 +178,14 @@ export function createSheetsPage(options: WorkToolsOptions) {
         write(address, text, seen) {
           commitCell(sheet, address, text, seen);
           if (seen) shown.endTyping(seen);
+          shown.add(sheet.workspace.ops);
         },
         refusalOf: (address) => refused.get(sheet.id)?.get(address)?.reason ?? '',
         paste: (address, rows) =>
           void writeBlock(sheet, address, { rows }, 'Pasted cells synced locally'),
         watch: (row) => {
           const { user } = options.account();
-          return watchRow(sheet.workspace, `${sheet.id}:${row}`, user?.id ?? '', shown.read());
+          return watchRow(sheet.workspace, `${sheet.id}:${row}`, user?.id ?? '', shown.lately());
         },
         onMoved(row) {
           const texts = read(sheet);

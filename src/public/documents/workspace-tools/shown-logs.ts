@@ -22,6 +22,8 @@ export function createShownLogs(now = () => performance.now()) {
     },
     /** The latest one that has been on show for long enough; what was there from the start counts as read. */
     read: () => (logs.findLast(isRead) ?? logs[0])?.log,
+    /** That one, and what has been on show since. */
+    lately: () => logs.slice(Math.max(logs.findLastIndex(isRead), 0)).map(({ log }) => log),
     /** Nobody reads while they type. `read` is what they had read when they began. */
     endTyping(read: OperationLog): void {
       const latest = logs.slice(-1).map(({ log }) => ({ log, since: now() }));

@@ -314,10 +314,15 @@ test('whoever adds a row goes on in the next empty one when somebody else has fi
   await keys('M', 'a');
   await write(cellOf('A6', 'May'));
   await shows('A7', 'Ma');
-  await keys('y', 'Tab', '5', 'Enter');
+  // A row can move on more than once before anybody notices.
+  await write(cellOf('A7', 'June'));
+  await shows('A8', 'Ma');
+  await keys('y');
+  await cell('B6').click();
+  await keys('5', 'Enter');
   await eventually(
     async () => (await written()).slice(6).sort(),
-    ['budget:A6 May', 'budget:A7 May', 'budget:B7 5'],
+    ['budget:A6 May', 'budget:A7 June', 'budget:A8 May', 'budget:B8 5'],
   );
   // What one has pasted oneself leads nowhere else.
   await paste('A9', 'Tea\t2.00');
