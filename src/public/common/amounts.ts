@@ -109,19 +109,19 @@ const WITH_BLANKS = new RegExp(`^[1-9]\\d{0,2}([${BLANKS}'’])\\d{3}(?:\\1\\d{3
 /** What is left when amounts with thousands have been read. "2025,2026" is two years. */
 const DECIMAL_COMMA = /^(?:0,\d+|,\d\d?|[1-9]\d*,\d{1,3}|[1-9]\d{0,2},\d{4,})$/;
 const ONE_GROUP = /^\d+[.,]\d{3}$/;
-/** A euro sign stands behind the number only where the comma is the decimal sign. */
-const BEHIND_DECIMAL_COMMA = /^\s*€/;
-/** Scandinavians write the comma before the cents, on whichever side the crowns stand. */
-const CROWNS = /^\s*kr\b/i;
-/** Money of which nobody counts the cents, as in Indonesia or Hungary: "15.000đ" can only be fifteen thousand. */
-const WITHOUT_CENTS = /Rp|IDR|VND|VNĐ|[đ₫]|Ft|HUF|CFA|XAF|XOF/;
+/** Euros and crowns stand behind the number only where the comma is the decimal sign. */
+const BEHIND_DECIMAL_COMMA = /^(?:€|kr\b)/i;
+/**
+ * Money of which nobody counts the cents, as in Indonesia or Hungary: "15.000đ" can only be fifteen thousand. Nor does
+ * anybody write a point before the cents of crowns.
+ */
+const WITHOUT_CENTS = /Rp|IDR|VND|VNĐ|[đ₫]|Ft|HUF|CFA|XAF|XOF|[Kk]r\b/;
 
 /** A number's plain digits, if its signs can only be read in one way. */
 function plainDigits(number: string, before: string, after: string): string | null {
   const hasCurrency = before !== '' || after !== '';
   const isOneGroup = ONE_GROUP.test(number);
-  const hasDecimalComma =
-    BEHIND_DECIMAL_COMMA.test(after) || [before, after].some((sign) => CROWNS.test(sign));
+  const hasDecimalComma = BEHIND_DECIMAL_COMMA.test(after);
   if (WITH_COMMAS.test(number)) {
     return isOneGroup && hasDecimalComma ? null : number.replaceAll(',', '');
   }
@@ -132,7 +132,9 @@ function plainDigits(number: string, before: string, after: string): string | nu
       hasDecimalComma ||
       (hasCurrency && !isOneGroup) ||
       WITHOUT_CENTS.test(before + after);
-    return isCertain ? number.replaceAll('.', '').replace(',', '.') : null;
+    if (isCertain) return number.replaceAll('.', '').replace(',', '.');
+    // With its currency in front it is written in English, as the price of a litre: "$1.459".
+    return before === '' ? null : number;
   }
   if (WITH_BLANKS.test(number)) return number.replace(/[^\d.,]/g, '').replace(',', '.');
   if (DECIMAL_COMMA.test(number)) return number.replace(',', '.');

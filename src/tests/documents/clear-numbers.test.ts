@@ -134,6 +134,39 @@ test('a point beside a currency divides thousands wherever the comma is the deci
   }
 });
 
+test('an amount with its currency in front stays as typed and counts in English, whatever stands beside it', async () => {
+  const amounts = {
+    '$1,250': 1250,
+    '-$1,250': -1250,
+    '($1,250)': -1250,
+    '$12,500.50': 12500.5,
+    'US$1,250': 1250,
+    'CAD $1,250': 1250,
+    '£1,250': 1250,
+    '-€ 12,500': -12500,
+    'CHF 1,250': 1250,
+    'Rs 1,250': 1250,
+    'Rs. 1,25,000': 125000,
+    '¥12,500': 12500,
+    'kr 1,250': 1250,
+  };
+  for (const language of ['en-CA', 'de-DE', 'fr-CA']) {
+    for (const [text, value] of Object.entries(amounts)) {
+      for (const beside of ['', '12,50 €', '1.250,00', '$12.50']) {
+        const file = new Blob([`"${beside}";"${text}"\n`]);
+        const cells = {
+          A1: typed(text, language),
+          A2: stored(pastedRows(`${beside}\t${text}\n`, '', language)).B1 ?? '',
+          A3: stored((await readCsvFile(file, language)).rows).B1 ?? '',
+        };
+        assert.deepEqual(Object.values(cells), [text, text, text], `${language}, ${beside}`);
+        const { value: shown } = makeSheetCalculator({ ...cells, A4: '=SUM(A1:A3)' });
+        assert.equal(shown('A4'), value * 3, text);
+      }
+    }
+  }
+});
+
 test('a pasted table adds up as where it was written, in every browser', () => {
   for (const [table, sums] of [
     // German
@@ -145,7 +178,7 @@ test('a pasted table adds up as where it was written, in every browser', () => {
     ['Loyer\t-1\u202f250,00\nDon\t45,90\nFrais\t-12,5', [0, -1216.6]],
     ['Vis\t1\u202f200\t0,05 €\nCorde\t1,250\t12,00 €', [0, 1201.25, 12.05]],
     // Dutch
-    ['Diesel\t€ 1,759\nBenzine\t€ 0,989', [0, 2.748]],
+    ['Huur\t€ 1.250,00\nThee\t€ 12,50\nFonds\t€ 1.000', [0, 2262.5]],
     // English
     ['Screws\t1,200\t£0.05\nBoards\t40\t(£31.25)', [0, 1240, -31.2]],
     // Indian

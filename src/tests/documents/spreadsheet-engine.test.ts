@@ -212,6 +212,7 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
     '+ 20': 20,
     '2.400,00+': 2400,
     'KRW 1,250': 1250,
+    '$1.459': 1.459,
     '1.200.000- HUF': -1200000,
     '50%': 0.5,
     '-12,5 %': -0.125,
@@ -224,7 +225,7 @@ test('a sheet counts amounts as banks of many countries write them, and shows th
   };
   const others =
     '1.2.3|1,2,3|2025,2026|1,20,30|+1 416 555 0199|(416) 555-1234|555-1234|600 123 456|12.345.678|' +
-    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|€1.459|1,459 €|1.085 USD|ABC 12|CUP 2|۰۹۱۲۳۴۵۶۷۸۹|۲-۱|5 kg|5-|5 -|18+|kr 500-|50-€|1,2 M€|850 K€|Euro 2024|2/-|5–|10–12|12:30-|45,500 TND|1\n200|# sold|#1024|#1!|#';
+    '192.168.100.200|2026-03-01|12:30|1,234.5%|5% off|$007|1,459 €|1.085 USD|ABC 12|CUP 2|۰۹۱۲۳۴۵۶۷۸۹|۲-۱|5 kg|5-|5 -|18+|kr 500-|50-€|1,2 M€|850 K€|Euro 2024|2/-|5–|10–12|12:30-|45,500 TND|1\n200|# sold|#1024|#1!|#';
   for (const [text, number] of [
     ...Object.entries(amounts),
     ...others.split('|').map((other) => [other, 0] as const),

@@ -30,7 +30,9 @@ function withClearComma(text: string): string {
 /** "1.250" becomes "1250". */
 function withoutPoints(text: string): string {
   const [, before = '', number = '', after = ''] = FRAMED.exec(text) ?? [];
-  if (!THOUSANDS.test(number) || readAmount(text) !== null) return text;
+  const amount = readAmount(text);
+  const isClear = amount !== null && Math.abs(Number(amount.digits)) !== Number(number);
+  if (!THOUSANDS.test(number) || isClear) return text;
   const plain = `${before}${number.replaceAll('.', '')}${after}`;
   return Number.isFinite(Number(plain)) || readAmount(plain) !== null ? plain : text;
 }
@@ -55,8 +57,6 @@ function withClearFormula(text: string): string {
 /** What the signs in somebody's numbers mean. */
 interface Signs {
   readonly hasDecimalComma: boolean;
-  /** Whether other numbers beside them show it, and not just the browser's language. */
-  readonly isProven: boolean;
   readonly hasPointsInThousands: boolean;
   /** Whether they do at least beside a currency: many Czechs write "1.250 Kč", and "1 250" without it. */
   readonly hasPointsInAmounts: boolean;
@@ -67,7 +67,6 @@ const CURRENCY = /^(?!.*\$).*[\p{L}\p{Sc}]/u;
 
 const signsOf = (language: string): Signs => ({
   hasDecimalComma: hasDecimalComma(language),
-  isProven: false,
   hasPointsInThousands: hasPointsInThousands(language),
   hasPointsInAmounts: hasDecimalComma(language),
 });
@@ -79,8 +78,7 @@ function ruleFor(text: string, signs: Signs) {
     return { clear: withClearFormula, isDue: signs.hasDecimalComma || text.includes(';') };
   }
   if (text.includes(',')) {
-    const isDue = signs.hasDecimalComma && (signs.isProven || !isInEnglish(text));
-    return { clear: withClearComma, isDue };
+    return { clear: withClearComma, isDue: signs.hasDecimalComma && !isInEnglish(text) };
   }
   const isDue = signs.hasPointsInThousands || (signs.hasPointsInAmounts && CURRENCY.test(text));
   return { clear: withoutPoints, isDue };
@@ -160,10 +158,10 @@ function signsIn(numbers: readonly string[], separator: string, language: string
   const points = areAmounts ? withPoint : [];
   // Only programs of countries with a decimal comma write semicolons.
   const isUsual = separator === ';' || own.hasDecimalComma;
-  const isProven = commas.length + points.length > 0;
-  const isCommaDecimal = isProven
-    ? commas.length > points.length && (isUsual || !commas.every(isMaybeList))
-    : separator !== ',' && own.hasDecimalComma;
+  const isCommaDecimal =
+    commas.length + points.length > 0
+      ? commas.length > points.length && (isUsual || !commas.every(isMaybeList))
+      : separator !== ',' && own.hasDecimalComma;
   // In French or Polish, blanks divide the thousands, and "2.114" is a room, unless "1.250,00" stands there too.
   const hasBlanksInThousands =
     own.hasDecimalComma &&
@@ -171,7 +169,6 @@ function signsIn(numbers: readonly string[], separator: string, language: string
     !commas.some((number) => number.includes('.'));
   return {
     hasDecimalComma: isCommaDecimal,
-    isProven,
     hasPointsInThousands: isCommaDecimal && !hasBlanksInThousands,
     hasPointsInAmounts: isCommaDecimal,
   };
