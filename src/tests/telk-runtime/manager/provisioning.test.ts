@@ -47,6 +47,23 @@ test('an organization gets one manager, however often and however early it is as
   }
 });
 
+test('an organization in which nobody has written yet is refused as one without a manager', async (t) => {
+  const m = await openMissions(t);
+  const { asker, key } = await foundAnother(m);
+  const { status, setMonitoring, handle } = m.manager;
+  for (const prepare of [
+    () => undefined,
+    () => m.rooms.writeRoom(asker.organizationId, { proof: roomProof(key), messages: [] }),
+  ]) {
+    await prepare();
+    const missing = 'VESK_MANAGER: VESK manager not enrolled';
+    await refuses(setMonitoring({ ...asker, enabled: true }), 409, missing);
+    await refuses(setMonitoring({ ...asker, enabled: false }), 409, missing);
+    await refuses(handle({ ...asker, objective: 'Draft a plan for the regatta' }), 409, missing);
+    await refuses(status(asker), 409, 'VESK_MANAGER: VESK workforce manager not enrolled');
+  }
+});
+
 test('of several managers the one who was set up stays, and the others become employees', async (t) => {
   const m = await openMissions(t);
   const role = { managementRole: 'universal-ai-manager', templateId: 'vesk-universal' };

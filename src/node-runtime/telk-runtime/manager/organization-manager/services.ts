@@ -62,21 +62,25 @@ export function requireAuthority(
   }
 }
 
+const notEnrolled = () => managerRefusal(409, 'VESK manager not enrolled');
+
 export function requireManager(organization: LoadedOrganization): MaterializedRecord {
   const manager = findManager(organization);
-  if (!manager) throw managerRefusal(409, 'VESK manager not enrolled');
+  if (!manager) throw notEnrolled();
   return manager;
 }
 
 /** The manager's one way to change a room. `decide` runs inside the organization's lock. */
-export function mutate<Answer>(
-  { writeToRoom }: Pick<ManagerServices, 'writeToRoom'>,
+export async function mutate<Answer>(
+  { rooms, writeToRoom }: Pick<ManagerServices, 'rooms' | 'writeToRoom'>,
   organizationId: string,
   decide: (
     organization: LoadedOrganization,
   ) => RoomDecision<Answer> | Promise<RoomDecision<Answer>>,
   { evenIfFull = false } = {},
 ): Promise<Answer> {
+  // Where nobody has written anything yet, the manager hasn't either.
+  if (!(await rooms.roomState(organizationId))) throw notEnrolled();
   const full = () => managerRefusal(429, 'VESK manager organization write capacity exceeded');
   const conflict = 'VESK_MANAGER: Concurrent organization update; retry';
   const actor = 'vesk-organization-manager-v1';

@@ -60,11 +60,15 @@ async function barredNote(
 
 export async function managerStatus(services: ManagerServices, asker: Asker) {
   requireAuthority(asker, 'admin');
-  const { root, graphRunner, loadOrganization } = services;
+  const { root, graphRunner, rooms, loadOrganization } = services;
   const { organizationId } = asker;
-  const organization = await loadOrganization(organizationId);
-  const manager = findManager(organization);
-  if (!manager) throw managerRefusal(409, 'VESK workforce manager not enrolled');
+  // A new organization has no room before its first change.
+  const hasRoom = (await rooms.roomState(organizationId)) !== null;
+  const organization = hasRoom ? await loadOrganization(organizationId) : null;
+  const manager = organization && findManager(organization);
+  if (!organization || !manager) {
+    throw managerRefusal(409, 'VESK workforce manager not enrolled');
+  }
   const { ops, standing } = organization;
   // What VESK says that it has done, it says of its own records alone.
   const isOwn = ({ type, id }: MaterializedRecord, field: string): boolean =>
