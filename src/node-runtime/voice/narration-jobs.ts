@@ -146,6 +146,14 @@ export function createNarrationJobs(options: NarrationOptions, rules: NarrationR
     return job;
   }
 
+  /** Makes an operation that says how far a job is, and this about the service's recordings. */
+  const telling =
+    <About extends object>(about: About) =>
+    async (request: CallerRequest, organizationId: string, jobId: string) => {
+      const { state, message } = await find(request, organizationId, jobId);
+      return { organizationId, jobId, state, message, ...about };
+    };
+
   async function audio(request: CallerRequest, organizationId: string, jobId: string) {
     const job = await find(request, organizationId, jobId);
     if (!job.audio) throw refusal(409, refusals.notReady);
@@ -165,5 +173,5 @@ export function createNarrationJobs(options: NarrationOptions, rules: NarrationR
       return { organizationId, jobId, state: job.state };
     };
 
-  return { admit, start, find, audio, cancelling, jobsOf };
+  return { admit, start, find, telling, audio, cancelling, jobsOf };
 }

@@ -83,18 +83,11 @@ export function createVESKManagerVoice(
       return { organizationId, ...jobs.start(requester, text), voice: voice.label, source: SOURCE };
     },
 
-    async status(request: CallerRequest, organizationId: string, jobId: string) {
-      const { state, message } = await jobs.find(request, organizationId, jobId);
-      return {
-        organizationId,
-        jobId,
-        state,
-        message,
-        source: SOURCE,
-        voice: voice.label,
-        modelTextProvidedByClient: false,
-      };
-    },
+    status: jobs.telling({
+      source: SOURCE,
+      voice: voice.label,
+      modelTextProvidedByClient: false,
+    }),
 
     audio: jobs.audio,
 

@@ -147,18 +147,11 @@ export function createVESKUnifiedProviderVoice(
       };
     },
 
-    async voiceStatus(request: CallerRequest, organizationId: string, jobId: string) {
-      const { state, message } = await jobs.find(request, organizationId, jobId);
-      return {
-        organizationId,
-        jobId,
-        state,
-        message,
-        source: 'authorized-server-provider-receipts',
-        voice: voice.label,
-        providerVoiceUsed: false,
-      };
-    },
+    voiceStatus: jobs.telling({
+      source: 'authorized-server-provider-receipts',
+      voice: voice.label,
+      providerVoiceUsed: false,
+    }),
 
     voiceAudio: jobs.audio,
 
