@@ -1,9 +1,12 @@
 // While another user's node has the port of this user's pages, the browser takes every connection to
 // that port to the user's own node. The pages keep their address, and with it all that is stored there.
 
+import { setTimeout as sleep } from 'node:timers/promises';
 import { nodeBase } from '../addresses.js';
 import type { Ports } from '../own-port.js';
 import type { Session } from './pipe.js';
+
+const ANSWER_MS = 45_000;
 
 interface Paused {
   readonly requestId: string;
@@ -34,9 +37,16 @@ export async function requireDetour(page: Session, { port, nodePort }: Ports): P
     }),
   );
   await page.send('Network.enable');
+  // What the pages' offline worker answers can't be held here, and would show in the window.
+  await page.send('Network.setBypassServiceWorker', { bypass: true });
   await page.send('Fetch.enable', { patterns: [{ requestStage: 'Response' }] });
   page.tell('Page.navigate', { url: address });
-  const answer = await Promise.race([answered, page.ended]);
+  const silence: Paused = { requestId: '', responseErrorReason: 'TimedOut' };
+  const answer = await Promise.race([
+    answered,
+    page.ended,
+    sleep(ANSWER_MS, silence, { ref: false }),
+  ]);
   if (!answer) throw new Error('The window has closed');
   const { requestId, responseErrorReason } = answer;
   if (responseErrorReason) throw new Error('Wovent’s node does not answer. Start Wovent again');

@@ -325,6 +325,10 @@ test(
     await foundOrganization(machine);
     await signInAndStay(before.page);
     await before.page.evaluate(() => localStorage.setItem('draft', 'Mend the oars'));
+    // From then on, the offline worker stands between the pages and the node.
+    await before.page.waitForFunction(
+      () => navigator.serviceWorker.controller?.state === 'activated',
+    );
     await before.page.close();
     await before.exitCode;
 
