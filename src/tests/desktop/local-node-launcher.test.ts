@@ -23,7 +23,8 @@ import {
 } from '../../node-runtime/common/files.js';
 import { INSTALLATION_ROOT } from '../../node-runtime/common/installation.js';
 import { notePort } from '../../node-runtime/common/listeners.js';
-import { endProcesses, freePort, nodesOn, scratchFolder, serve } from '../support/desktop.js';
+import { endProcesses, nodesOn, scratchFolder, serve } from '../support/desktop.js';
+import { freePort } from '../support/free-port.js';
 
 const LOCK = 'wovent-local-node-launch.lock';
 const protocol = 'workspace-encrypted-relay-v1';

@@ -5,7 +5,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { request as httpRequest } from 'node:http';
-import { type AddressInfo, connect, createServer } from 'node:net';
+import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
@@ -15,6 +15,7 @@ import { readBody } from '../../node-runtime/common/http.js';
 import { hasNode, notedPort } from '../../node-runtime/common/listeners.js';
 import { type RunningNode, startNode } from '../../server.js';
 import { folderWith } from '../support/folders.js';
+import { freePort } from '../support/free-port.js';
 import { runProgram } from '../support/program.js';
 import { PATIENCE_MS } from '../support/until.js';
 
@@ -270,11 +271,7 @@ test('a node never serves anybody while a key rotation is unfinished', async () 
   const COLLAB_DATA_DIR = await mkdtemp(join(tmpdir(), 'wovent-rotation-'));
   const folder = join(COLLAB_DATA_DIR, 'wovent-owner-node', 'org-key-rotations');
   const journal = join(folder, 'a1b2c3d4-2222-4333-8444-555555555555.json');
-  const probe = createServer().listen(0, '127.0.0.1');
-  await once(probe, 'listening');
-  const { port } = probe.address() as AddressInfo;
-  probe.close();
-  await once(probe, 'close');
+  const port = await freePort();
 
   // This one begins when the node has already looked for one.
   const late = {

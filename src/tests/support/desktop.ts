@@ -55,14 +55,6 @@ export async function serve(
   return (server.address() as AddressInfo).port;
 }
 
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  await once(server.close(), 'close');
-  return port;
-}
-
 /** The processes that have claimed a data folder. */
 export const nodesOn = async (dataRoot: string): Promise<number[]> =>
   (await namesIn(join(dataRoot, OWNER_FOLDER)))

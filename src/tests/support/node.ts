@@ -9,6 +9,7 @@ import { replaceFile } from '../../node-runtime/common/files.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
 import { startNode } from '../../server.js';
 import { type Answer, PASSWORD } from './accounts.js';
+import { freePort } from './free-port.js';
 
 type Members = Readonly<
   Record<'id' | 'owner' | 'admin' | 'editor' | 'viewer' | 'stranger', string>
@@ -27,8 +28,9 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
     WOVENT_ENGINES_DIR: join(root, 'engines'),
     ...settings,
     COLLAB_DATA_DIR: root,
+    PORT: String(await freePort()),
   };
-  let node = await startNode({ ...environment, PORT: '0' });
+  let node = await startNode(environment);
   t.after(async () => {
     await node.close();
     await rm(root, { recursive: true });
@@ -37,10 +39,9 @@ export async function startTestNode(t: TestContext, settings: Environment = {}) 
 
   /** Stops the node, does something with its folder, and starts it again on the same address. */
   async function restart(meanwhile: () => Promise<unknown>, start = startNode): Promise<void> {
-    const PORT = String(node.port);
     await node.close();
     await meanwhile();
-    node = await start({ ...environment, PORT });
+    node = await start(environment);
   }
 
   /** One request with a member's token; the answer's body stays unread. */

@@ -22,7 +22,8 @@ import {
 } from '../../../node-runtime/common/files.js';
 import type { Environment } from '../../../node-runtime/common/settings.js';
 import type { DesktopBridge } from '../../../public/common/desktop-bridge.js';
-import { endProcesses, freePort, nodesOn } from '../../support/desktop.js';
+import { endProcesses, nodesOn } from '../../support/desktop.js';
+import { freePort } from '../../support/free-port.js';
 import { programFile } from '../../support/program.js';
 import { PATIENCE_MS, until } from '../../support/until.js';
 
