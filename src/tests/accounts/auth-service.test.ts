@@ -164,20 +164,29 @@ test('neither wrong passwords nor changes by the dozen keep others waiting', asy
 test('a stranger’s burst keeps nobody from signing in or creating an account', async (t) => {
   const { auth, register } = openAccounts(t);
   const { email } = await register('Ada');
-  const send = (path: string, body: object, remoteAddress: string, destroyed = false) =>
+  const send = (path: string, body: object, from: object, destroyed = false) =>
     auth.handle(
-      { method: 'POST', headers: {}, socket: { remoteAddress, destroyed } },
+      { method: 'POST', headers: {}, ...from, socket: { ...from, destroyed } },
       new URL(`http://node/api/auth/${path}`),
       body,
     );
+  const throughGateway = (address: string) => ({
+    remoteAddress: '127.0.0.1',
+    headers: { 'x-forwarded-for': address },
+  });
   const cases = [
     {
       path: 'login',
+      here: throughGateway('2001:db8:1:3::1'),
+      // One network has all of these addresses.
+      there: (place: number) => throughGateway(`2001:db8:1:2:${place}::1`),
       own: { email, password: PASSWORD },
       strange: () => ({ email, password: 'a wrong password' }),
     },
     {
       path: 'register',
+      here: { remoteAddress: '192.0.2.2' },
+      there: () => ({ remoteAddress: '192.0.2.1' }),
       own: { email: 'ben@example.org', password: PASSWORD, displayName: 'Ben' },
       strange: () => ({
         email: `${randomUUID()}@example.org`,
@@ -186,19 +195,19 @@ test('a stranger’s burst keeps nobody from signing in or creating an account',
       }),
     },
   ];
-  for (const { path, own, strange } of cases) {
+  for (const { path, here, there, own, strange } of cases) {
     let answered = 0;
-    const burst = Array.from({ length: 20 }, () =>
-      send(path, strange(), '192.0.2.1')
+    const burst = Array.from({ length: 20 }, (_, place) =>
+      send(path, strange(), there(place))
         .catch(() => undefined)
         .finally(() => {
           answered += 1;
         }),
     );
-    await send(path, own, '192.0.2.2');
+    await send(path, own, here);
     assert.ok(answered < burst.length / 2, `${path}: ${answered} others went first`);
     await Promise.all(burst);
-    await refuses(send(path, strange(), '192.0.2.1', true), 503, 'Request aborted');
+    await refuses(send(path, strange(), there(0), true), 503, 'Request aborted');
   }
 });
 
@@ -324,6 +333,16 @@ test('a recovery code sets a new password once and ends every session', async (t
   assert.deepEqual(twice.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
   assert.equal(existsSync(path), false);
   await refuses(call('GET', '/api/auth/me', ada.token), 401, SIGN_IN_REQUIRED);
+
+  // Whoever has read somebody's code can't undo the new password that they chose without it.
+  const bo = await register('Bo');
+  const unused = makeChallenge(root, bo, clock.now);
+  writeFileSync(unused.path, JSON.stringify(unused.challenge));
+  const [currentPassword, newPassword] = [PASSWORD, `${PASSWORD} 2`];
+  await call('POST', '/api/auth/password', bo.token, { currentPassword, newPassword });
+  const { email } = bo;
+  const stolen = { email, recoveryCode: unused.recoveryCode, newPassword: `${PASSWORD} 3` };
+  await refuses(call('POST', '/api/auth/recover', undefined, stolen), 403, invalid);
 });
 
 test('a damaged account file is an error and stays as it is', async (t) => {

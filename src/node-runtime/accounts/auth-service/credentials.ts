@@ -47,6 +47,9 @@ function replacePassword(
 }
 
 export function createCredentials(root: string, accounts: AccountStore, from: Sources) {
+  const challengePath = ({ email }: Pick<UserRecord, 'email'>): string =>
+    join(root, 'auth-recovery', `${sha256Hex(email)}.json`);
+
   /**
    * Hashing takes long, so it happens while others use the accounts. If the password changed meanwhile,
    * what was checked no longer holds, and all of it is done again. Nothing else counts: by changing their
@@ -118,11 +121,9 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
     if (!emailOk(email) || !isKeyText(code) || !isNewPassword(newPassword)) {
       throw refusal(400, 'Valid recovery code, email and new 12+ character password required');
     }
-    // The browser may write the address in another form than the one under which it is registered.
-    const challengePath = ({ email: registered }: Pick<UserRecord, 'email'>): string =>
-      join(root, 'auth-recovery', `${sha256Hex(registered)}.json`);
     return change({
       async find({ users }) {
+        // The browser may write the address in another form than the one under which it is registered.
         const user = userByEmail(users, email);
         const challenge = fieldsOf(await readJsonFile(challengePath(user ?? { email })));
         const valid =
@@ -177,6 +178,8 @@ export function createCredentials(root: string, accounts: AccountStore, from: So
         replacePassword(database, user, hashed, presentedHash(request));
         return { ok: true, user: publicUser({ ...user, mustChangePassword: false }) };
       },
+      // Somebody else may have read a recovery code that its owner didn't need in the end.
+      afterSave: (user) => removeFile(challengePath(user)),
     });
   }
 

@@ -1,5 +1,6 @@
 import { randomBytes, scrypt } from 'node:crypto';
 import { sameSecret } from '../../common/digests.js';
+import { isLoopbackAddress } from '../../common/http.js';
 import { aborted, createQueueLock } from '../../common/queue-lock.js';
 import { refusal } from '../../common/refusal.js';
 import type { CallerRequest } from './principals.js';
@@ -38,6 +39,18 @@ const isOverLimit = ({ headers }: Partial<CallerRequest>): boolean =>
   String(headers?.[LIMIT_HEADER]).startsWith('REJECTED');
 
 /**
+ * Where a request comes from. The gateway on this computer passes on those of everybody, and names the sender. Whoever
+ * has an IPv6 address has countless others that begin with the same 64 bits.
+ */
+function senderOf({ socket, headers }: Partial<CallerRequest>): string {
+  const address = socket?.remoteAddress ?? '';
+  const named = isLoopbackAddress(address) && headers?.['x-forwarded-for'];
+  if (!named) return address;
+  const [start = ''] = String(named).split('::');
+  return start.split(':').slice(0, 4).join(':');
+}
+
+/**
  * Only one password of all newcomers and one of each account wait for their turn. Otherwise whoever sends
  * hundreds of wrong ones would keep everybody else from signing in.
  *
@@ -56,7 +69,7 @@ function inOwnQueue(
 ): Promise<string> {
   const { socket } = request;
   const isOver = isOverLimit(request);
-  const sender = isOver ? LIMIT_HEADER : (socket?.remoteAddress ?? '');
+  const sender = isOver ? LIMIT_HEADER : senderOf(request);
   return withLock(`${queue} ${sender}`, async () => {
     if (socket?.destroyed) throw aborted();
     const inTurn = () => withLock(queue, () => hash(password, salt));
@@ -67,7 +80,7 @@ function inOwnQueue(
 interface NewPasswordOptions {
   /** Whoever has an account waits in its queue, and not behind strangers who create accounts by the hundred. */
   readonly formerSalt?: string;
-  readonly request?: Pick<CallerRequest, 'socket'>;
+  readonly request?: CallerRequest;
 }
 
 export async function hashPassword(
