@@ -34,10 +34,13 @@ export function createUniversalAIBridge(options: BridgeOptions) {
   const { clock = () => new Date() } = options;
   const access = createAccess(options);
   const withLock = createQueueLock();
-  const lockedChange: BridgeParts['lockedChange'] = (work) => withLock('files', work);
+  const lockedFiles = <Result>(work: () => Promise<Result>) => withLock('files', work);
+  // Of each person one change waits at a time, since it goes before all calls.
+  const lockedChange: BridgeParts['lockedChange'] = ({ userId }, work) =>
+    withLock(`change ${userId}`, () => lockedFiles(work));
   // Calls first wait for each other in a queue of their own, so a change waits for one call at
   // most.
-  const nextCall: typeof lockedChange = (work) => withLock('calls', () => lockedChange(work));
+  const nextCall: typeof lockedFiles = (work) => withLock('calls', () => lockedFiles(work));
   // In that queue stands one call of each organization, and for that one of each person. Otherwise whoever sends a
   // hundred requests to a slow model, or founds a hundred organizations, would keep everybody waiting for an hour.
   const lockedCall: BridgeParts['lockedCall'] = ({ organizationId, userId }, work) =>

@@ -147,6 +147,20 @@ test('whoever sends many requests keeps nobody else waiting for more than one', 
   await Promise.all([...many, single]);
   const place = providers.requests.findIndex(({ body }) => body.input === 'the only one');
   assert.ok(place === 1 || place === 2, `it came after ${place} others`);
+
+  // Nor whoever changes their connections again and again, though a change goes before all calls.
+  const inFlight = run(CLEO);
+  const end = await providers.hold();
+  let changed = 0;
+  const changes = ben.map(async (call) => {
+    await bridge.connect({ ...call, input: CONNECTION });
+    changed += 1;
+  });
+  const [next, begun] = [run(CLEO), providers.hold()];
+  end();
+  (await begun)();
+  assert.ok(changed <= 2, `it came after ${changed} changes`);
+  await Promise.all([inFlight, next, ...changes]);
 });
 
 test('closing ends the call in flight, records it, and begins no other', async (t) => {

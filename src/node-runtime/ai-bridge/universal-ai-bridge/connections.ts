@@ -118,7 +118,7 @@ export function createConnections(parts: BridgeParts) {
     const slot = slotOf(caller, scope, provider.id);
     const path = join(root, slotPath(slot));
     const key = await organizationKey(caller);
-    await lockedChange(() =>
+    await lockedChange(caller, () =>
       replaceFile(path, sealConnection(key, slot, connection), `${path}.${randomUUID()}.tmp`),
     );
     return {
@@ -141,7 +141,7 @@ export function createConnections(parts: BridgeParts) {
     if (!provider || !ConnectionScope(scope)) throw refused(400, 'Invalid provider scope');
     permits(caller, scope, 'write');
     const path = join(root, slotPath(slotOf(caller, scope, provider)));
-    await lockedChange(async () => {
+    await lockedChange(caller, async () => {
       if ((await fileIdentity(path)) === null) return;
       await removeFile(path);
       // Without this, a power cut could bring back a connection that the owner has removed.

@@ -7,7 +7,10 @@ export interface BridgeParts extends Access {
   readonly root: string;
   readonly clock: () => Date;
   /** Changes a connection after the call in flight and before all calls that wait. */
-  readonly lockedChange: <Result>(work: () => Promise<Result>) => Promise<Result>;
+  readonly lockedChange: <Result>(
+    caller: Pick<ManagerPrincipal, 'userId'>,
+    work: () => Promise<Result>,
+  ) => Promise<Result>;
   /**
    * For calls to providers. The node makes one at a time, while no connection changes. Organizations
    * take turns, and so do the members of each; nobody waits in two of them at once.
