@@ -92,8 +92,13 @@ test('a growing file writes what is new, and to no copy that is a backup or of n
   await writeAndCheck('another one, thirteen.', 'another one, thirteen, fourteen.');
   assert.ok((await readdir(root)).length <= 2, 'one copy is enough');
 
-  // Others need what is left of the disk.
+  // Others need what is left of the disk, also where copies were made before it got full.
+  const other = join(root, 'other.json');
+  await writeFile(other, LONG);
+  await write(other, `${LONG}one.`);
   free -= 4096;
   await writeAndCheck('another one, fifteen.');
   assert.deepEqual(await copies(), []);
+  await write(other, `${LONG}one, two.`);
+  assert.equal(await readFile(other, 'utf8'), `${LONG}one, two.`);
 });
