@@ -16,6 +16,7 @@ import {
 import { fieldsOf, listOf } from '../../public/common/fields.js';
 import { historyOf, itemsByType } from '../../public/log/core.js';
 import { noteReads } from '../support/disk-calls.js';
+import { startTimer } from '../support/processor-time.js';
 import { dataRoot } from '../support/sealed-organization.js';
 import { openWorkforce } from '../support/workforce.js';
 
@@ -171,6 +172,33 @@ test('a first opening is shared, lets others in between, and is forgotten when m
   await rooms.writeRoom(family.id, { proof, messages: [] });
   assert.deepEqual((await load(family.id)).ops, []);
   assert.notEqual((await load(organizationId)).ops[0], one.ops[0]);
+});
+
+test('while a long log is opened, no one waits for more than a small part of the work', async (t) => {
+  const { root, rooms, organizationId, loadOrganization } = await openWorkforce(t);
+  const { key } = await loadOrganization(organizationId);
+  // Half of them are quickly opened, and take long to replay.
+  const patch = Object.fromEntries(Array.from({ length: 60 }, (_, field) => [field, field]));
+  const notes = Array.from({ length: 10_000 }, (_, place) =>
+    sealOperation(key, { ...note(place + 1), ...(place % 2 === 0 && { patch }) }),
+  );
+  await rooms.appendToRoom(organizationId, notes);
+  const parts: number[] = [];
+  // Whatever else the computer does makes a turn longer, and never shorter.
+  for (let time = 0; time < 6; time += 1) {
+    const timeOfAll = startTimer();
+    let timeOfTurn = startTimer();
+    let longest = 0;
+    let next = setImmediate(function beginTurn() {
+      longest = Math.max(longest, timeOfTurn());
+      timeOfTurn = startTimer();
+      next = setImmediate(beginTurn);
+    });
+    await createOrganizationLoader({ root, rooms })(organizationId);
+    clearImmediate(next);
+    parts.push(Math.max(longest, timeOfTurn()) / timeOfAll());
+  }
+  assert.ok(Math.min(...parts) < 0.09, parts.join());
 });
 
 test('a loader of few types keeps what whole logs would push out, and takes in what is new', async (t) => {

@@ -13,6 +13,8 @@ import {
 } from '../../../public/log/versions/ancestry.js';
 import { versionsMergedBy } from '../../../public/log/versions/merges.js';
 
+/** Others are served after so many records. */
+const RECORDS_AT_ONCE = 1000;
 /** So many are worked out at a time. An editor could forge thousands, and others wait for the organization. */
 const MOST_AT_ONCE = 500;
 /** Nobody leaves so many versions of a record side by side that one merge after the other brings them together. */
@@ -78,7 +80,8 @@ export async function traceMerges(
   }
 
   const records = new Map(arrived.toReversed().map((edit) => [recordOf(edit), edit]));
-  for (const { entityType, entityId } of records.values()) {
+  for (const [place, { entityType, entityId }] of [...records.values()].entries()) {
+    if (place % RECORDS_AT_ONCE === RECORDS_AT_ONCE - 1) await setImmediate();
     const history = find(entityType, entityId);
     const latest = await latestVersions(history);
     const [last] = latest;

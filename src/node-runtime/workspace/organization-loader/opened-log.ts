@@ -5,7 +5,12 @@ import { canBeWritten, fieldsOf, listOf, textOrEmpty } from '../../../public/com
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
-import type { EntityType, OperationLog, WorkspaceOperation } from '../../../public/log/core.js';
+import {
+  type EntityType,
+  historyOf,
+  type OperationLog,
+  type WorkspaceOperation,
+} from '../../../public/log/core.js';
 import { isMerge } from '../../../public/log/versions/ancestry.js';
 import { openEnvelope } from '../../common/envelopes.js';
 import type { ReadableRoom } from '../workspace-rooms.js';
@@ -130,6 +135,8 @@ export async function openLog(
       place += 1;
     }
     bytes += (text.length * (ops.length - opsBefore)) / slice.length;
+    // Whoever asks first for a record has the whole log replayed, and nobody else is served meanwhile.
+    historyOf(ops);
     if (place < total) await setImmediate();
   }
   Object.freeze(ops);
