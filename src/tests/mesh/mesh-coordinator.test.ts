@@ -242,7 +242,12 @@ test('a forged request writes nothing, and a nonce stays spent after a refusal a
     draft.nodes = draft.nodes.map((node) => ({ ...node, nonces }));
   });
   await assert.rejects(mesh.claim(signed({})), { status: 429 });
+  // Every request of every worker writes the file, so nothing stays in it of one that has left.
+  const other = await activeWorker();
+  assert.ok((await stored()).includes('"spent"'));
   time.now += 180_000;
+  await other.claim();
+  assert.ok(!(await stored()).includes('"spent"'));
   await mesh.claim(signed({}));
 });
 

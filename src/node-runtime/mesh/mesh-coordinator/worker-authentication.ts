@@ -72,7 +72,13 @@ function authenticateWorker(
   if (node.nonces.some(({ nonce }) => nonce === spent.nonce)) {
     throw refusal(409, 'Worker signature replay rejected');
   }
-  const recent = node.nonces.filter(({ timestamp }) => timestamp > now - NONCE_KEPT_MS);
+  const isRecent = ({ timestamp }: typeof spent) => timestamp > now - NONCE_KEPT_MS;
+  // All workers share one file, which each of their requests writes.
+  for (const other of nodes) {
+    const isIdle = other !== node && other.nonces.length > 0 && !other.nonces.some(isRecent);
+    if (isIdle) amend(nodes, other, { nonces: [] });
+  }
+  const recent = node.nonces.filter(isRecent);
   if (recent.length >= MOST_NONCES) throw refusal(429, 'Worker nonce rate limit reached');
   return amend(nodes, node, { nonces: [...recent, spent] });
 }
