@@ -69,6 +69,10 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await page.locator('dialog.print-preview').getByText('Penicillin </textarea> wasps').waitFor();
   await page.keyboard.press('Escape');
   await chooses('Ada Byron (owner)');
+  await press('Close');
+  await shows('Ada Byron (owner) can’t read it yet');
+  await press(VIEW);
+  await chooses('Ada Byron (owner)');
   await press('Grant individual access');
   await shows('Individual access granted');
   await page.waitForFunction(() => !document.body.innerHTML.includes('Penicillin'));
