@@ -74,6 +74,7 @@ test('a bank’s file gives its rows, whatever the country writes between them',
     ],
     // Opening hours, of which each line has as many commas as semicolons
     [['Mon,9:00;17:00\nTue,9:30;12:00'], [undefined, 'Mon|9:00;17:00', 'Tue|9:30;12:00']],
+    [['Mon,9:00|17:00\nTue,9:30|12:00'], [undefined, 'Mon|9:00|17:00', 'Tue|9:30|12:00']],
     [
       ['2026-03-01,9:00;17:00', 'de'],
       [undefined, '2026-03-01|9:00;17:00'],

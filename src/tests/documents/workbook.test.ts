@@ -117,6 +117,7 @@ test('no formula that an editor has planted reaches beyond the file', async () =
     '=1+_xlfn.WebService ("https://eve.example/")',
     '=HYPERLINK("https://eve.example/","Receipt")',
     "=cmd|'/C calc'!A0",
+    `=INDIRECT("'file:///home/ada/wages.ods'#$Sheet1.B2")`,
   ];
   const rows = [planted.map((text) => ({ text, value: '#ERROR!' }))];
   assert.doesNotMatch(await writeWorkbook('', rows).text(), /<f>/);

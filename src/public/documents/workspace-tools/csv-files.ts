@@ -58,7 +58,7 @@ function decodeText(bytes: Uint8Array, isCut: boolean, language: string) {
 const SAMPLE_LENGTH = 10_000;
 
 /** In case of doubt the first. */
-const SEPARATORS = ['\t', '|', ',', ';'];
+const SEPARATORS = ['\t', ',', '|', ';'];
 /** The commas of "12,50", but not those of "2026-03-01,9:00,62". */
 const DECIMAL_COMMA = /(?<=\d)(?<!\d[-:/]\d\d),(?=\d+(?!\d|[-:/.]\d))/g;
 /** The commas of "Hof 5, Kiel" and "3,-". */
