@@ -23,7 +23,7 @@ const ASSETS = [
 /** Completes with the exit code when the shell has quit. */
 export function runShell(options: ProgramOptions = {}): Promise<number> {
   const program = createProgram(SHELL_NAME, 'app.wovent.desktop', options);
-  const { port, nodePort, environment, signal } = program;
+  const { port, nodePort, passagePort, environment, signal } = program;
   const { userData, channels, windows, store, wakeAudio } = program;
   let main: DesktopWindow | null = null;
   const getMainWindow = () => main;
@@ -42,7 +42,7 @@ export function runShell(options: ProgramOptions = {}): Promise<number> {
     getMainWindow,
     wakeAudio,
     port,
-    nodePort,
+    nodePort: passagePort,
     onHudClosed,
   });
   program.onQuit(hud.close);

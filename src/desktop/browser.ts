@@ -73,7 +73,8 @@ export async function launchBrowser(options: BrowserOptions, channels: Channels)
       throw new Error('The browser did not open a window');
     }
     try {
-      if (options.detour && window.staysOn) await requireDetour(target.page, options.detour);
+      if (options.detour.isRequired && window.staysOn)
+        await requireDetour(target.page, options.detour);
       return await adoptWindow(target, window, channels);
     } catch (error) {
       browser.tell('Target.closeTarget', { targetId: target.targetId });

@@ -16,6 +16,7 @@ import { createChannels } from './channels.js';
 import { takeInstanceLock } from './instance-lock.js';
 import { ensureWoventLocalNode } from './local-node-launcher.js';
 import { folderOn, ownPorts, requireOwnNode } from './own-port.js';
+import { openPassage } from './passage.js';
 import { type Credential, createProtectedStore, systemCredential } from './protected-store.js';
 import { installVESKDesktopASR } from './vesk-desktop-asr.js';
 import { installVESKLiveWave } from './vesk-live-wave.js';
@@ -32,6 +33,8 @@ export interface ProgramOptions {
   readonly port?: number;
   /** Where the node listens, when it is another one. */
   readonly nodePort?: number;
+  /** The port that leads to the user's own node and nowhere else. */
+  readonly passagePort?: number;
   /** The environment variables, which also decide where the program's folders are. */
   readonly environment?: Environment;
   /** Makes the program quit. */
@@ -43,7 +46,7 @@ type GetWindow = () => DesktopWindow | null;
 
 export function createProgram(name: string, applicationId: string, options: ProgramOptions) {
   const { port = DESKTOP_PORT, environment = process.env, credential = systemCredential } = options;
-  const { nodePort = port } = options;
+  const { nodePort = port, passagePort = nodePort } = options;
   const { userData, dataRoot, ownerHealthFile } = programFolders(name, environment);
   const signal = options.signal ?? new AbortController().signal;
   const channels = createChannels();
@@ -57,7 +60,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
     const program = findBrowser(environment);
     if (!program) throw new Error(NO_BROWSER);
     const profile = join(userData, 'browser');
-    const detour = nodePort === port ? undefined : { port, nodePort };
+    const detour = { port, passagePort, isRequired: nodePort !== port };
     return launchBrowser({ program, profile, environment, detour }, channels);
   }
 
@@ -154,6 +157,7 @@ export function createProgram(name: string, applicationId: string, options: Prog
   return {
     port,
     nodePort,
+    passagePort,
     environment,
     signal,
     userData,
@@ -180,10 +184,12 @@ export async function runAsProcess(
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => ending.abort());
   const { dataRoot } = programFolders(SHELL_NAME, options.environment ?? process.env);
   const ports = await ownPorts(dataRoot, options.port);
-  process.exitCode = await run({ ...options, ...ports, signal: ending.signal }).catch(
-    (error: unknown) => {
+  const passage = await openPassage(dataRoot, ports.nodePort);
+  const { port: passagePort } = passage;
+  process.exitCode = await run({ ...options, ...ports, passagePort, signal: ending.signal })
+    .catch((error: unknown) => {
       console.error(messageOf(error));
       return 1;
-    },
-  );
+    })
+    .finally(passage.close);
 }

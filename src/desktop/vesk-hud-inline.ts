@@ -72,7 +72,7 @@ export function installWoventVeskWindow(options: {
   readonly wakeAudio: () => Promise<Uint8Array>;
   /** The port in the address of the pages. */
   readonly port?: number;
-  /** Where the node listens, when it is another one. */
+  /** Where the node is reached, when that is another one. */
   readonly nodePort?: number;
   readonly check?: typeof verifyVeskLinkedMembership;
   readonly onHudClosed?: () => Promise<unknown>;

@@ -5,8 +5,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Environment } from '../../node-runtime/common/settings.js';
 import { messageOf } from '../../public/common/text.js';
-import type { Ports } from '../own-port.js';
-import { detourSwitches } from './detour.js';
+import { type Detour, detourSwitches } from './detour.js';
 import { connectPipe } from './pipe.js';
 import { prepareProfile } from './profile.js';
 import { QUIET_SWITCHES, UNUSED_FEATURES } from './switches.js';
@@ -19,8 +18,7 @@ export interface BrowserOptions {
   readonly program: string;
   readonly profile: string;
   readonly environment: Environment;
-  /** Where another user's node has the port of the pages. */
-  readonly detour?: Ports | undefined;
+  readonly detour: Detour;
 }
 
 const switchesFor = ({ profile, detour }: BrowserOptions): string[] => [
@@ -39,9 +37,9 @@ const switchesFor = ({ profile, detour }: BrowserOptions): string[] => [
   // The profile has no passwords or cookies, so the browser need not ask for the user's keychain.
   '--password-store=basic',
   '--use-mock-keychain',
-  // The browser refuses to start its sandbox for root, and would say so across every window.
-  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-  ...(detour ? detourSwitches(detour) : []),
+  // The browser refuses to start its sandbox for root.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ...detourSwitches(detour),
 ];
 
 async function startOnce(options: BrowserOptions) {

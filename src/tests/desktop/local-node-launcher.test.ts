@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { mkdir, utimes } from 'node:fs/promises';
-import { get } from 'node:http';
+import { request } from 'node:http';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { clearAbandonedLaunch } from '../../desktop/abandoned-launch.js';
@@ -14,6 +14,7 @@ import {
 } from '../../desktop/local-node-launcher.js';
 import { waitForHealth } from '../../desktop/node-requests.js';
 import { ownPorts, requireOwnNode } from '../../desktop/own-port.js';
+import { openPassage } from '../../desktop/passage.js';
 import { BUILD_HEADER, programFolders } from '../../node-runtime/common/desktop-folders.js';
 import {
   createFile,
@@ -67,13 +68,25 @@ test('two launchers at once start one node, and a later one finds it', async (t)
   assert.deepEqual(await ownPorts(dataRoot, port), { port, nodePort: port });
   await requireOwnNode(dataRoot, port ?? 0);
   // Another user's program can pass every question on to this node.
-  const between = await serve(t, ({ url: path, headers }, response) => {
-    get({ port, path, headers }, (answer) => {
+  const passedOn: unknown[] = [];
+  const between = await serve(t, ({ url: path, method, headers }, response) => {
+    passedOn.push(method);
+    request({ port, path, method, headers }, (answer) => {
       answer.pipe(response.writeHead(200, answer.headers));
-    });
+    }).end();
   });
   assert.equal((await ownPorts(dataRoot, between)).nodePort, between);
   await assert.rejects(requireOwnNode(dataRoot, between), /occupied by another service/);
+  // Nor does it get anything from a page that is open when the node ends.
+  const openPage = async (nodePort: number) => {
+    const passage = await openPassage(dataRoot, nodePort);
+    t.after(passage.close);
+    return (await fetch(`http://127.0.0.1:${passage.port}/`)).text();
+  };
+  assert.match(await openPage(port ?? 0), /<\/html>\s*$/);
+  passedOn.length = 0;
+  await assert.rejects(openPage(between));
+  assert.deepEqual([...new Set(passedOn)], ['HEAD']);
   await assert.rejects(requireOwnNode(dataRoot, port ?? 0, 'of an update'), /was updated/);
   const another = join(dirname(dataRoot), 'another-user');
   await assert.rejects(requireOwnNode(another, port ?? 0), /Another user/);
