@@ -3,7 +3,7 @@
 import { NAME_SPELLINGS } from './vesk-name.js';
 
 /** What people say before they come to the point, as "Um, so, VESK, please" */
-export const OPENING = `hey|hi|hello|ok|okay|oh|uh|um|so|well|please|now|${NAME_SPELLINGS.join('|')}`;
+export const OPENING = `hey|hi|hello|ok|okay|oh|uh|um|so|well|please|pls|now|${NAME_SPELLINGS.join('|')}`;
 export const ADDRESS = `(?:(?:${OPENING})\\b[\\s,.:;!?-]*)*`;
 
 const QUESTION_WORD =
