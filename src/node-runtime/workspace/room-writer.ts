@@ -15,7 +15,7 @@ import {
   validOperation,
   type WorkspaceOperation,
 } from '../../public/log/core.js';
-import { idMadeFrom } from '../../public/log/versions/ancestry.js';
+import { idMadeFrom } from '../../public/log/versions/edit-ids.js';
 import { parentsIn } from '../../public/log/versions/merges.js';
 import { sealOperation } from '../common/envelopes.js';
 import type { WithLock } from '../common/queue-lock.js';

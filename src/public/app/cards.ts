@@ -3,7 +3,7 @@
 import { isFinished } from '../common/finished.js';
 import { textOf } from '../common/text.js';
 import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
-import { MERGE_ACTOR } from '../log/versions/ancestry.js';
+import { MERGE_ACTOR } from '../log/versions/edit-ids.js';
 import { purchaseOf } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
 import { notePreview } from '../workforce/work-text.js';

@@ -8,7 +8,7 @@ import { is } from '../common/shapes.js';
 import { textOf } from '../common/text.js';
 import { type Author, NODE } from '../log/authorship.js';
 import type { WorkspaceOperation } from '../log/core.js';
-import { isOfKind } from '../log/versions/ancestry.js';
+import { isDecision } from '../log/versions/edit-ids.js';
 
 const RELAY_ORIGIN = 'authenticated-relay-v1';
 
@@ -47,7 +47,7 @@ export const needsAuthor = ({ entityType }: WorkspaceOperation): boolean =>
 
 /** Only those who wrote one of two versions may decide between them. */
 export const needsStamp = (edit: WorkspaceOperation): boolean =>
-  needsAuthor(edit) || isOfKind(edit, 'resolution');
+  needsAuthor(edit) || isDecision(edit);
 
 export function readStamp(envelope: unknown, place: number): Stamp {
   const { verifiedWriterUserId, verifiedWriterRole, writerIdentityOrigin } = fieldsOf(envelope);

@@ -9,7 +9,8 @@ import {
   recordsOf,
   type WorkspaceOperation,
 } from '../log/core.js';
-import { ancestryOf, has } from '../log/versions/ancestry.js';
+import { ancestryOf } from '../log/versions/ancestry.js';
+import { has } from '../log/versions/places.js';
 import { versionsOf } from '../log/versions/record-versions.js';
 import { deletesSheetOf, idOf, trustedOperations, type WorkspaceState } from './state.js';
 import { unseenBy } from './versions/deleted-sheets.js';

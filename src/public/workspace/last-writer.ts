@@ -9,8 +9,9 @@ import {
   type OperationLog,
   type WorkspaceOperation,
 } from '../log/core.js';
-import { isMerge, isOfKind, only, placesIn } from '../log/versions/ancestry.js';
 import { sameLength } from '../log/versions/changed-lines.js';
+import { isDecision, isMerge } from '../log/versions/edit-ids.js';
+import { only, placesIn } from '../log/versions/places.js';
 import { versionsOf } from '../log/versions/record-versions.js';
 import { isWritten, withLineEnds } from '../log/versions/written-fields.js';
 import { mayReachNode } from '../ui/node-calls.js';
@@ -85,7 +86,7 @@ function* bringersOf(
   const left = new Set(lines.map((line) => `\n${line}\n`));
   for (const [place, edit] of [...edits.entries()].reverse()) {
     if (left.size === 0) return;
-    if (isMerge(edit) || isOfKind(edit, 'resolution') || !edit.patch?.[field]) continue;
+    if (isMerge(edit) || isDecision(edit) || !edit.patch?.[field]) continue;
     const seen = seenBy(place) & ~only(place);
     const [text, before] = [textBy(edit), whole(lastText(seen, field))];
     const shorter = Math.min(text.length, before.length);

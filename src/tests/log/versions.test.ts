@@ -11,7 +11,7 @@ import {
   idOfDecision,
   isMerge,
   MERGE_ACTOR,
-} from '../../public/log/versions/ancestry.js';
+} from '../../public/log/versions/edit-ids.js';
 import { mergeTexts } from '../../public/log/versions/merge-texts.js';
 import { mergesDueIn } from '../../public/log/versions/merges.js';
 import { versionsOf } from '../../public/log/versions/record-versions.js';
@@ -34,7 +34,7 @@ function openRecord() {
     ): WorkspaceOperation {
       const edit = {
         opId: idMadeFrom(parents, kind),
-        actor: kind === 'conflict' ? MERGE_ACTOR : 'device',
+        actor: 'device',
         clock: edits.length + 1,
         entityType: 'note',
         entityId: 'n',
@@ -138,6 +138,20 @@ test('what somebody wrote on an edit that was made again later is there at once'
   assert.equal(slotsIn('body').textIn(all), 'Tent\nRope\nMap');
 });
 
+test('what came before its origin keeps its lines when that arrives together with others', () => {
+  const { edits, write } = openRecord();
+  const start = write('Tent');
+  const origin = write('Tent\nRope', [start]);
+  const [early, other] = ['Map', 'Stove'].map((line) => write(`Tent\nRope\n${line}`, [origin]));
+  for (const edit of edits) Object.assign(edit, { clock: clockNow() + edit.clock });
+  const look = (...history: readonly (WorkspaceOperation | undefined)[]) => {
+    const { all, slotsIn } = versionsOf(history.flatMap((edit) => edit ?? []));
+    return slotsIn('body').textIn(all);
+  };
+  look(start, early);
+  assert.equal(look(start, origin, early, other), 'Tent\nRope\nMap\nStove');
+});
+
 test('an edit whose origin never arrives counts after a day, also for whoever has looked before', (t) => {
   const { edits, write } = openRecord();
   const start = write('Tent');
@@ -168,6 +182,17 @@ test('a decision for the nothing that stood in a cell at first leaves the other 
   write({ value: '7' }, [other]);
   const questions = [...conflictsIn(versionsOf(edits), { ops: edits, writerOf: (id) => id })];
   assert.ok(questions.some((each) => each && 'line' in each && each.line === '5'));
+});
+
+test('a forged merge that somebody takes back from an empty cell is no fault', () => {
+  const { edits, write } = openRecord();
+  const start = write({});
+  write({});
+  const forged = { ...write({ value: '5' }, [start]), actor: MERGE_ACTOR };
+  edits.splice(-1, 1, forged);
+  write({ value: '' }, [forged]);
+  const workspace = { ops: edits, writerOf: (id: string) => id };
+  assert.doesNotThrow(() => [...conflictsIn(versionsOf(edits), workspace)]);
 });
 
 /** How long a page is held at a time when it looks at a record, and how long that takes together. A yardstick is 1. */
@@ -264,11 +289,12 @@ const ATTACKS: Readonly<Record<string, (record: ReturnType<typeof openRecord>) =
       last = write(`x${edit}\ntwo`, [other, one], 'choice');
     }
   },
-  'merges that leave everything out': ({ write }) => {
+  'merges that leave everything out': ({ edits, write }) => {
     let last = write('one\ntwo');
     for (let edit = 0; edit < 500; edit += 1) {
       const [one, other] = [write(newLines(3000), [last]), write(`y${edit}\ntwo`, [last])];
-      last = write({}, [other, one], 'conflict');
+      last = { ...write({}, [other, one], 'formerMerge'), actor: MERGE_ACTOR };
+      edits.splice(-1, 1, last);
     }
   },
   'ids that name two edits which nobody has sent': ({ edits, write }) => {

@@ -21,7 +21,7 @@ import {
   itemsByType,
   nextLogicalClock,
 } from '../../public/log/core.js';
-import { idMadeFrom, MERGE_ACTOR } from '../../public/log/versions/ancestry.js';
+import { idMadeFrom, MERGE_ACTOR } from '../../public/log/versions/edit-ids.js';
 import { creditsIn } from '../../public/workforce/credit.js';
 import { approvalOf } from '../../public/workforce/vouched.js';
 import { requestOf } from '../support/accounts.js';

@@ -8,7 +8,7 @@ import { organizationKey, roomProof, sealOperation } from '../../node-runtime/co
 import { createOrganizationLoader } from '../../node-runtime/workspace/organization-loader.js';
 import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
 import { mergeOperationLogs, type WorkspaceOperation } from '../../public/log/core.js';
-import { idMadeFrom, MERGE_ACTOR } from '../../public/log/versions/ancestry.js';
+import { idMadeFrom, MERGE_ACTOR } from '../../public/log/versions/edit-ids.js';
 import { mergesDueIn } from '../../public/log/versions/merges.js';
 import { startTestNode } from '../support/node.js';
 import { dataRoot } from '../support/sealed-organization.js';

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { sealOperation } from '../../node-runtime/common/envelopes.js';
 import { createWorkspaceRooms } from '../../node-runtime/workspace/workspace-rooms.js';
 import { historyOf } from '../../public/log/core.js';
-import { idMadeFrom } from '../../public/log/versions/ancestry.js';
+import { idMadeFrom } from '../../public/log/versions/edit-ids.js';
 import { mergesDueIn } from '../../public/log/versions/merges.js';
 import { refuses } from '../support/accounts.js';
 import { openWorkforce } from '../support/workforce.js';

@@ -4,14 +4,10 @@
 
 import { setImmediate } from 'node:timers/promises';
 import { historyOf, type OperationLog, type WorkspaceOperation } from '../../../public/log/core.js';
-import {
-  ancestryOf,
-  follows,
-  isMerge,
-  lastOf,
-  only,
-} from '../../../public/log/versions/ancestry.js';
+import { ancestryOf } from '../../../public/log/versions/ancestry.js';
+import { follows, isMerge } from '../../../public/log/versions/edit-ids.js';
 import { versionsMergedBy } from '../../../public/log/versions/merges.js';
+import { lastOf, only } from '../../../public/log/versions/places.js';
 
 /** Others are served after so many records. */
 const RECORDS_AT_ONCE = 1000;

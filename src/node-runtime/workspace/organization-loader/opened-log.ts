@@ -11,7 +11,7 @@ import {
   type OperationLog,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
-import { isMerge } from '../../../public/log/versions/ancestry.js';
+import { isMerge } from '../../../public/log/versions/edit-ids.js';
 import { openEnvelope } from '../../common/envelopes.js';
 import type { ReadableRoom } from '../workspace-rooms.js';
 import { traceMerges } from './merged-versions.js';

@@ -1,7 +1,7 @@
 // Merges two texts that were made from the same one: what is typed in a dialog, and what others have saved meanwhile.
 
 import { newOperation, type WorkspaceOperation } from '../core.js';
-import { idMadeFrom } from './ancestry.js';
+import { idMadeFrom } from './edit-ids.js';
 import { versionsOf } from './record-versions.js';
 import { isShareable } from './written-fields.js';
 

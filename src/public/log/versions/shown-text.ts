@@ -1,9 +1,17 @@
-// A text as the lines that show. It can have thousands of them, and an edit mostly changes one. So what stays is
+// What a version shows, line by line. A text can have thousands of them, and an edit mostly changes one. So what stays is
 // neither looked at nor split.
 
 import { type Hunk, sameLength } from './changed-lines.js';
-import type { Line, Slot, Spot } from './shown-lines.js';
+import { type Places, placesIn } from './places.js';
+import { choose } from './shown-lines.js';
+import { type Line, type Slot, type SlotTable, type Spot, seenIn } from './slot-table.js';
 import { linesOf } from './written-fields.js';
+
+/** The steps that it costs to look at a line or an edit, and how many lines are copied in one step. */
+export const STEPS_EACH = 10;
+const COPIED_AT_ONCE = 32;
+export const stepsToCopy = ({ shown }: Version): number =>
+  STEPS_EACH + shown.length / COPIED_AT_ONCE;
 
 export interface Shown {
   readonly slot: Slot;
@@ -12,14 +20,18 @@ export interface Shown {
   readonly text: string;
 }
 
-export interface ShownText {
+/** What somebody had before them who had seen some edits. */
+export interface Version {
+  readonly seen: Places;
+  readonly text: string;
   readonly shown: readonly Shown[];
   /** The length of each line, with its end. */
   readonly lengths: readonly number[];
-  readonly text: string;
+  /** Where its writer saw something else, since they may not have known of a line that still stands there. */
+  readonly unsure: readonly Slot[];
 }
 
-export const NO_LINES: ShownText = { shown: [], lengths: [], text: '' };
+export const NO_TEXT: Version = { seen: 0n, text: '', shown: [], lengths: [], unsure: [] };
 
 function lengthOf(lengths: readonly number[], from: number, to: number): number {
   let sum = 0;
@@ -28,7 +40,7 @@ function lengthOf(lengths: readonly number[], from: number, to: number): number 
 }
 
 function joinLines(
-  { shown, lengths, text }: ShownText,
+  { shown, lengths, text }: Version,
   from: number,
   to: number,
   lines: readonly Shown[],
@@ -41,14 +53,15 @@ function joinLines(
 
 /** The same text with other lines from one place up to another. */
 export function replaceLines(
-  before: ShownText,
+  before: Version,
   from: number,
   to: number,
   lines: readonly Shown[],
   text = joinLines(before, from, to, lines),
-): ShownText {
+): Version {
   const sizes = lines.map((line) => line.text.length + 1);
   return {
+    ...before,
     text,
     shown: before.shown.toSpliced(from, to - from, ...lines),
     lengths: before.lengths.toSpliced(from, to - from, ...sizes),
@@ -66,18 +79,39 @@ function placeOf({ order }: Spot, shown: readonly Shown[]): number {
   return from;
 }
 
-/** The same text with another line in a slot, or with none. */
-export function replaceSlot(text: ShownText, slot: Slot, next: Shown | undefined): ShownText {
-  const old = slot.spots
-    .map((spot) => placeOf(spot, text.shown))
-    .find((place) => text.shown[place]?.slot === slot);
-  const others = old === undefined ? text : replaceLines(text, old, old + 1, []);
-  const place = next ? placeOf(next.spot, others.shown) : 0;
-  return next ? replaceLines(others, place, place, [next]) : others;
+/** At which place a slot is among those that show; undefined if it doesn't. */
+export const placeIn = (shown: readonly Shown[], slot: Slot): number | undefined =>
+  slot.spots.map((spot) => placeOf(spot, shown)).find((place) => shown[place]?.slot === slot);
+
+/** What shows to whoever has seen other edits, and with other lines in some slots. */
+export function versionOf(
+  table: SlotTable,
+  similar: Version,
+  seen: Places,
+  instead: ReadonlyMap<Slot, Line> = new Map(),
+): Version {
+  const { touched, effort } = table;
+  const edits = placesIn(similar.seen ^ seen);
+  const changed = edits.flatMap((by) => touched.get(by) ?? []);
+  const isSeen = seenIn(table, seen);
+  let version: Version = { ...similar, seen, unsure: [] };
+  effort.left -= STEPS_EACH * (1 + edits.length);
+  for (const slot of new Set([...changed, ...similar.unsure, ...instead.keys()])) {
+    effort.left -= stepsToCopy(version);
+    if (effort.left < 0) break;
+    const spot = slot.spots.findLast(({ by }) => isSeen(by));
+    const line = instead.get(slot) ?? choose(slot, isSeen, table)?.shown;
+    const old = placeIn(version.shown, slot);
+    if (old !== undefined) version = replaceLines(version, old, old + 1, []);
+    if (!spot || typeof line?.text !== 'string') continue;
+    const place = placeOf(spot, version.shown);
+    version = replaceLines(version, place, place, [{ slot, spot, line, text: line.text }]);
+  }
+  return version;
 }
 
 /** Where a text differs from an earlier one. */
-export function changedPart({ lengths, text }: ShownText, after: string, field: string): Hunk {
+export function changedPart({ lengths, text }: Version, after: string, field: string): Hunk {
   const shorter = Math.min(text.length, after.length);
   const start = sameLength(text, after, shorter, false);
   const end = sameLength(text, after, shorter - start, true);

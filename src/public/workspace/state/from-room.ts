@@ -1,7 +1,7 @@
 // Takes in what the room holds. An edit of this device gives way to another one under its id.
 
 import { historyOf, validOperation, type WorkspaceOperation } from '../../log/core.js';
-import { isMerge } from '../../log/versions/ancestry.js';
+import { isMerge } from '../../log/versions/edit-ids.js';
 import { heldForAnybody, holdEdits } from '../held-edits.js';
 import { byId, displacedEdits, isDisplaced, madeAgain } from '../taken-ids.js';
 import { markReviewed, showHeldEditsTo } from './held.js';

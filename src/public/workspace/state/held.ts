@@ -1,7 +1,7 @@
 // The steps that hold edits back for their members' review, and those that settle them.
 
 import type { WorkspaceOperation } from '../../log/core.js';
-import { isMerge } from '../../log/versions/ancestry.js';
+import { isMerge } from '../../log/versions/edit-ids.js';
 import type { KeyEpochQuarantine } from '../../ui/page.js';
 import { groupByMember, heldForAnybody, holdEdits } from '../held-edits.js';
 import { assign, idOf, type Operations, trustedOperations, type WorkspaceState } from './record.js';

@@ -1,8 +1,8 @@
 // What a member saves in one step can go on with several versions of a record, which nobody has merged yet.
 
 import type { WorkspaceOperation } from '../../log/core.js';
-import { only } from '../../log/versions/ancestry.js';
 import { mergedTexts, parentsIn } from '../../log/versions/merges.js';
+import { only } from '../../log/versions/places.js';
 import { versionsOf } from '../../log/versions/record-versions.js';
 import { isWritten } from '../../log/versions/written-fields.js';
 import type { Change } from '../../ui/page.js';

@@ -2,7 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import { getRecord, historyOf, type WorkspaceOperation } from '../../log/core.js';
-import { isMerge } from '../../log/versions/ancestry.js';
+import { isMerge } from '../../log/versions/edit-ids.js';
 import { trustedOperations, type WorkspaceState } from './record.js';
 
 /** The edits that the relay is not known to hold, in log order. */

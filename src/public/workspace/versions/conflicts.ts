@@ -3,7 +3,8 @@
 
 import { groupBy } from '../../common/groups.js';
 import type { WorkspaceOperation } from '../../log/core.js';
-import { digitsOf, has, isMerge, isOfKind, type Places } from '../../log/versions/ancestry.js';
+import { digitsOf, isMerge, isOfKind } from '../../log/versions/edit-ids.js';
+import { has, type Places } from '../../log/versions/places.js';
 import type { RecordVersions } from '../../log/versions/record-versions.js';
 import { isShareable } from '../../log/versions/written-fields.js';
 import { judge, type Open, type Overruled } from './judge.js';

@@ -4,7 +4,7 @@
 import { fieldsOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { historyOf, type OperationLog, type WorkspaceOperation } from '../../log/core.js';
-import { isMerge } from '../../log/versions/ancestry.js';
+import { isMerge } from '../../log/versions/edit-ids.js';
 import type { Conflict } from './conflicts.js';
 import { sheetOf } from './writers.js';
 

@@ -2,7 +2,7 @@
 // log has thousands of records, and hardly one of them is among these.
 
 import { historyOf, type OperationLog, type WorkspaceOperation } from '../../log/core.js';
-import { follows } from '../../log/versions/ancestry.js';
+import { follows } from '../../log/versions/edit-ids.js';
 import { type RecordVersions, versionsOf } from '../../log/versions/record-versions.js';
 import { needsAuthor } from '../authors.js';
 import type { LogWithWriters } from './writers.js';

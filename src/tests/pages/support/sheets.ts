@@ -2,7 +2,7 @@
 
 import type { TestContext } from 'node:test';
 import type { Browser } from 'playwright-core';
-import { MERGE_ACTOR } from '../../../public/log/versions/ancestry.js';
+import { MERGE_ACTOR } from '../../../public/log/versions/edit-ids.js';
 import { eventually, openOrganization, type Seed } from './organization-pages.js';
 
 export const cellOf = (address: string, value: string, sheetId = 'budget'): Seed => [

@@ -10,7 +10,7 @@ import {
   mergeOperationLogs,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
-import { idMadeFrom, MERGE_ACTOR } from '../../../public/log/versions/ancestry.js';
+import { idMadeFrom, MERGE_ACTOR } from '../../../public/log/versions/edit-ids.js';
 import type { Change } from '../../../public/ui/page.js';
 import { addedRows, makeRoom, watchRow } from '../../../public/workspace/added-rows.js';
 import { ORGANIZATION, type RelayNode, withRelayNode } from '../../support/relay-node.js';

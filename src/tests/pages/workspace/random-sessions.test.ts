@@ -6,7 +6,7 @@ import assert from 'node:assert/strict';
 import { randomInt } from 'node:crypto';
 import { type TestContext, test } from 'node:test';
 import { decisionFor } from '../../../public/app/conflict-review.js';
-import { follows, isMerge } from '../../../public/log/versions/ancestry.js';
+import { follows, isMerge } from '../../../public/log/versions/edit-ids.js';
 import { heldEdits } from '../../../public/workspace/held-edits.js';
 import { unsentEdits } from '../../../public/workspace/state.js';
 import type { Window } from '../support/page-device.js';

@@ -11,7 +11,12 @@ import {
   mergeOperationLogs,
   type WorkspaceOperation,
 } from '../../../public/log/core.js';
-import { idMadeFrom, isMerge, MERGE_ACTOR } from '../../../public/log/versions/ancestry.js';
+import {
+  idMadeFrom,
+  idOfDecision,
+  isMerge,
+  MERGE_ACTOR,
+} from '../../../public/log/versions/edit-ids.js';
 import { mergeTexts } from '../../../public/log/versions/merge-texts.js';
 import { mergesDueIn, parentsIn } from '../../../public/log/versions/merges.js';
 import type { Change } from '../../../public/ui/page.js';
@@ -626,7 +631,8 @@ test('two who correct their own texts of a cell are asked once, and not again wh
     [1, 0, 0],
   );
   const { parents = [], text = '' } = conflicts()[0] ?? {};
-  const decision = edit(text, parents, 'anna', idMadeFrom(parents, 'resolution'));
+  // What was decided in an earlier version stays so.
+  const decision = edit(text, parents, 'anna', idMadeFrom(parents, 'formerChoice'));
   assert.deepEqual(conflicts(), []);
   const latest = edit('593.23', [decision]);
   assert.deepEqual(conflicts(), []);
@@ -665,7 +671,7 @@ test('a choice, a held text and what is still to be merged take nobody’s text 
     assert(conflict);
     const { parents, patch } = decisionFor(conflict, true)[0] ?? {};
     assert(parents);
-    return edit(patch, parents, 'anna', idMadeFrom(parents, 'resolution'));
+    return edit(patch, parents, 'anna', idOfDecision(parents));
   };
   await t.test('somebody overrides the text that another one has chosen', async () => {
     const record = openRecord(list({}));
@@ -692,7 +698,7 @@ test('a choice, a held text and what is still to be merged take nobody’s text 
       const [conflict, ...others] = conflicts();
       assert.deepEqual([conflict?.text, others], ['Packing in June', []]);
       const { parents = [] } = conflict ?? {};
-      edit(undefined, parents, 'anna', idMadeFrom(parents, 'resolution'));
+      edit(undefined, parents, 'anna', idOfDecision(parents));
       assert.deepEqual(conflicts(), []);
     },
   );
@@ -977,19 +983,19 @@ test('nobody decides for those who wrote the two versions', () =>
     await write(carla, ...decisionFor(conflict, false));
     await meet(carla, anna, ben);
     // Nor does it help to send the decision for somebody else, or to write from what passes for Anna's device.
-    const forge = (kind?: 'resolution'): void => {
+    const forge = (isDecision = false): void => {
       const { ops } = carla.workspace();
       const [last] = ops.slice(-1);
-      const parents = kind
+      const parents = isDecision
         ? conflict.parents
         : ops.filter(({ entityType }) => entityType === 'cell');
       const { actor, entityType, entityId } = conflict.edit;
-      const opId = idMadeFrom(parents.slice(-2), kind);
-      const patch = { value: kind ? '312' : '313' };
+      const opId = (isDecision ? idOfDecision : idMadeFrom)(parents.slice(-2));
+      const patch = { value: isDecision ? '312' : '313' };
       const clock = (last?.clock ?? 0) + 1;
       mergeTrusted(carla.workspace(), [{ opId, actor, clock, entityType, entityId, patch }]);
     };
-    forge('resolution');
+    forge(true);
     await meet(carla, anna, ben);
     forge();
     await meet(carla, anna, ben);
@@ -1195,7 +1201,7 @@ test('with thousands of conflicts, the search goes on where it stopped and forge
   const crossed = (record: number): readonly WorkspaceOperation[] => {
     const start = titles(record, 1);
     const [one, other] = [titles(record, 2, start), titles(record, 3, start)];
-    const merge = { ...titles(record, 4), opId: idMadeFrom([other, one], 'conflict') };
+    const merge = { ...titles(record, 4), opId: idMadeFrom([other, one], 'formerMerge') };
     return [start, one, other, { ...merge, actor: MERGE_ACTOR, patch: {} }];
   };
   const records = Array.from({ length: 5000 }, (_, record) => record);
@@ -1225,7 +1231,7 @@ test('forged texts without a common line keep no page waiting', () => {
       () => `x${String.fromCharCode((line += 1), line + 7)}`,
     );
     const edit = {
-      opId: idMadeFrom(parents, parents.length > 1 ? 'conflict' : undefined),
+      opId: idMadeFrom(parents),
       actor: parents.length > 1 ? MERGE_ACTOR : 'forger',
       clock: ops.length + 1,
       entityType: 'note' as const,
@@ -1250,7 +1256,7 @@ test('the search pauses inside a record, which an editor can fill with conflicts
   const write = (text: string, ...parents: readonly WorkspaceOperation[]): WorkspaceOperation => {
     const fields = Array.from({ length: FIELDS }, (_, field) => [`f_${field}`, `${text} ${field}`]);
     const edit = {
-      opId: idMadeFrom(parents, parents.length > 1 ? 'conflict' : undefined),
+      opId: idMadeFrom(parents),
       actor: text,
       clock: ops.length + 1,
       entityType: 'form' as const,

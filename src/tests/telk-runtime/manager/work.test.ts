@@ -8,7 +8,7 @@ import {
 } from '../../../node-runtime/workforce/node-authority.js';
 import { messageOf } from '../../../public/common/text.js';
 import type { WorkspaceOperation } from '../../../public/log/core.js';
-import { idMadeFrom } from '../../../public/log/versions/ancestry.js';
+import { idMadeFrom } from '../../../public/log/versions/edit-ids.js';
 import { mergesDueIn } from '../../../public/log/versions/merges.js';
 import { refuses, requestOf } from '../../support/accounts.js';
 import { openMissions } from '../../support/missions.js';
