@@ -224,8 +224,8 @@ export function createSync(options: SyncOptions) {
       async onTransfer(envelopes) {
         const operations = await openTransferred(envelopes, key, record.cursor);
         if (!isActive(record) || record.secret !== secret) return;
-        // A pull will tell which rows others have filled before this device sends its own. Nobody needs to be asked until then.
-        if (editsToSend(record, account().user?.id ?? '').length > 0) return;
+        // Until the room has confirmed what was written here, only a pull tells who was first to fill a row.
+        if (record.makers.size > 0) return;
         // Any editor can send any operation here, and only a pull says who wrote it. So what rests on its
         // writer, such as a briefing, a lesson or the question which text is right, waits for that.
         const asked = new Set(openEdits(record).map(({ entityId }) => entityId));
