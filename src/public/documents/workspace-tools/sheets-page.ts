@@ -9,7 +9,7 @@ import type { Markup } from '../../ui/markup.js';
 import { noteOnlyCopy } from '../../ui/occupied.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
-import { describeMoves, watchRow } from '../../workspace/added-rows.js';
+import { describeMoves, IN_ROW, watchRow } from '../../workspace/added-rows.js';
 import { enteredText } from '../formula-texts.js';
 import type { SheetTemplate } from '../wovent-templates.js';
 import { type BlockNote, noteMarkup, noteOn } from './block-note.js';
@@ -107,7 +107,10 @@ export function createSheetsPage(options: WorkToolsOptions) {
     const { workspace, id } = sheet;
     const value = enteredText(entered);
     refused.get(id)?.delete(address);
-    const record = cellsOf(workspace, id).find(({ values }) => values.address === address);
+    // A hostile member can give a record the name of another cell, and what is written there would move with that row.
+    const record = cellsOf(workspace, id).find(
+      (each) => each.values.address === address && !IN_ROW.test(each.id),
+    );
     const written = cellChange(id, address, value);
     const change = { ...written, entityId: record?.id ?? written.entityId, seen };
     try {
@@ -183,9 +186,10 @@ export function createSheetsPage(options: WorkToolsOptions) {
         refusalOf: (address) => refused.get(sheet.id)?.get(address)?.reason ?? '',
         paste: (address, rows) =>
           void writeBlock(sheet, address, { rows }, 'Pasted cells synced locally'),
-        watch: (row) => {
-          const { user } = options.account();
-          return watchRow(sheet.workspace, `${sheet.id}:${row}`, user?.id ?? '', shown.lately());
+        watch: (row, address) => {
+          const [userId, lately] = [options.account().user?.id ?? '', shown.lately()];
+          const [rowId, cellId] = [`${sheet.id}:${row}`, `${sheet.id}:${address}`];
+          return watchRow(sheet.workspace, rowId, userId, lately, cellId);
         },
         onMoved(from, to) {
           const texts = read(sheet);
