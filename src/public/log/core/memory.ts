@@ -59,7 +59,9 @@ export function remember(log: OperationLog, view: View, taken: readonly unknown[
 export function viewOf(log: OperationLog): View {
   const known = [byLog.get(log), log[0] && byFirstOperation.get(log[0])];
   const memory = known.find((each) => each && isCurrent(log, each));
-  if (memory?.length === log.length) return memory.view;
+  // A log that was frozen since then needs no comparing from now on.
+  const isNoted = memory?.frozen === log || !Object.isFrozen(log);
+  if (memory?.length === log.length && isNoted) return memory.view;
   const view = memory?.view ?? emptyView();
   takeIn(view, log, memory?.length);
   // The log is copied only when some of its elements were invalid or repeated, or when the view has
