@@ -66,15 +66,24 @@ export const whereIs = (workspace: LogWithWriters, edit: WorkspaceOperation): Wo
       writerIn(workspace, each) === writerIn(workspace, edit),
   ) ?? edit;
 
-/**
- * The id of an edit says whether it was made from nothing, so that its writer hadn't seen what others have in the cell. Who
- * hasn't seen one edit of a device has seen none that it made later.
- */
+/** Since when the cell was empty for whoever wrote an edit; undefined where they had seen a text there. */
+function emptySince(edit: WorkspaceOperation, history: Edits): number | undefined {
+  if (/-0+$/.test(edit.opId) || isMoved(edit)) return 0;
+  const before = history.find(
+    (each) => each.entityId === edit.entityId && edit.opId.endsWith(originOf(each)),
+  );
+  return before && valueOf(before).trim() === '' ? before.clock : undefined;
+}
+
+/** Whether a row was empty for its writer. Who hasn't seen one edit of a device has seen none that it made later. */
 function isAdded({ edits, others }: AddedRow, there: Edits): boolean {
-  const isFresh: Test = (edit) => /-0+$/.test(edit.opId) || isMoved(edit);
-  const fresh = new Set(edits.filter(isFresh).map((edit) => edit.entityId));
+  const since = new Map<string, number | undefined>();
+  for (const edit of edits)
+    if (!since.has(edit.entityId)) since.set(edit.entityId, emptySince(edit, there));
   // Of several who have written into the same cell, only one shows.
-  const unseen = there.filter(({ entityId }) => fresh.has(entityId));
+  const unseen = there.filter(
+    ({ entityId, clock }) => clock > (since.get(entityId) ?? Number.POSITIVE_INFINITY),
+  );
   const isSeen: Test = ({ actor, clock }) =>
     !unseen.some((each) => each.actor === actor && each.clock <= clock);
   return !edits.every(isBalance) && !others.some(isSeen);

@@ -272,6 +272,16 @@ test('whoever moves on takes the row from nobody who was there first', () => {
   const moved = { ...edit(6, ['anna', 'A3', 'Milk']), opId: idOfMove(annas) };
   const met = mergeOperationLogs([moved, edit(6, ['ben', 'A3', 'Tea'])]);
   assert.equal(addedRows(met, (each) => each === moved).length, 1);
+
+  // Nor has whoever writes in an emptied row seen what somebody else has put there since.
+  const taken = edit(7, ['anna', 'A4', 'Rope']);
+  const emptied = edit(8, ['anna', 'A4', ''], taken);
+  const [theirs, hers] = [
+    edit(9, ['ben', 'A4', 'Tea'], emptied),
+    edit(10, ['anna', 'A4', 'Salt'], emptied),
+  ];
+  const reused = mergeOperationLogs([taken, emptied, theirs, hers]);
+  assert.equal(addedRows(reused, (each) => each === hers).length, 1);
 });
 
 test('whoever loses the connection while others’ rows arrive sees them, and where their own is', async (t) => {
