@@ -57,6 +57,7 @@ test('a line takes the words of both, and what belongs together stays whole', ()
     ['Face paint', 'Face paint ✓', 'Face paint (red) ✓', 'Face paint (red) ✓'],
     ['Face paint ✓', 'Face paint', 'Face paint (red) ✓', 'Face paint (red)'],
     ['- [ ] Boat', '- [x] Boat', '- [ ] Boat (for Mia)', '- [x] Boat (for Mia)'],
+    ['Rope\n- [ ] Boat', 'Rope\n- [x] Boat', 'Rope\n  - [ ] Boat', 'Rope\n  - [x] Boat'],
     ['Face paint', 'Face paint ✓', 'Face paint (red) ❌'],
     ['Face paint', 'Face paint (blue)', 'Face paint (red)'],
     ['  - a tent', '  - a tent from Mia', '  - maybe a tent', '  - maybe a tent from Mia'],

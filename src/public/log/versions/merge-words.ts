@@ -3,8 +3,12 @@
 
 import { type Hunk, hunksOf, type Lines } from './changed-lines.js';
 
-/** Each with the space before it. A box to tick is one word. */
-const wordsOf = (line: string): Lines => ` ${line.trimEnd()}`.match(/\s*\[[ x]\]|\s*\S+/gi) ?? [];
+/** Each with the space before it. A box to tick is one word, and so is the indentation. */
+const wordsOf = (line: string): Lines =>
+  line
+    .trimEnd()
+    .replace(/^\s*/, '$& ')
+    .match(/^\s+(?=\s)|\s*\[[ x]\]|\s*\S+/gi) ?? [];
 
 interface Change extends Hunk {
   readonly isTick: boolean;
@@ -51,5 +55,5 @@ export function mergeWords(before: string, one: string, other: string): string |
   const merged = [...words];
   for (const { from, to, lines } of [...ours, ...theirs].sort(inOrder).reverse())
     merged.splice(from, to - from, ...lines);
-  return merged.join('').slice(1);
+  return merged.join('').replace(/^(\s*) /, '$1');
 }
