@@ -112,7 +112,7 @@ function slotsFrom(from: number, field: string, start: string, ancestry: Ancestr
  * An editor could write any number of edits. Where a record takes more steps than that, its earlier edits count as
  * known to everybody. Each field has the share with which it was written, and enough for a few edits.
  */
-const MOST_STEPS = 600_000;
+const MOST_STEPS = 500_000;
 const LEAST_STEPS = 500;
 
 /** What all edits of a record have made of a field. To go on from what the first of them had made is faster. */
