@@ -102,6 +102,7 @@ const ALIKE = [
   'food feed fed eat ate eaten',
   'allergy allergic',
   'late later',
+  'rent rental',
 ];
 
 const firstAlike: ReadonlyMap<string, string> = new Map(
