@@ -7,7 +7,7 @@ import { mayReachNode } from './node-calls.js';
 import { pause } from './pause.js';
 
 /** What a member has changed in a record, with what others have stored there since. */
-interface OpenEdit {
+export interface OpenEdit {
   readonly changes: Texts;
   /** What was stored when the member began to write. */
   readonly before: Texts;
