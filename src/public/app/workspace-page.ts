@@ -20,6 +20,7 @@ import { createPageStore, STORE_KEY } from '../workspace/store.js';
 import { requireShareable } from '../workspace/sync/relay-client.js';
 import { createSyncStatusArea } from '../workspace/sync/status-area.js';
 import { createSync } from '../workspace/sync.js';
+import { showMerged } from '../workspace/versions.js';
 import { attachCalendar } from './calendar-ui.js';
 import { routeClicks } from './clicks.js';
 import { showConflicts } from './conflict-notice.js';
@@ -152,7 +153,7 @@ export function createWorkspacePage(
   addEventListener('storage', ({ key, newValue }) => {
     if (key !== STORE_KEY) return;
     store.joinOtherWindow(newValue);
-    page.render();
+    void showMerged(store.workspace()).then(() => page.render());
   });
   installHooks(page);
   attachCalendar({ setPage: page.setPage, openItem: editor.openItem });

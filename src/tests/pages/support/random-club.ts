@@ -12,6 +12,7 @@ import { considerEdits, reappliedOf } from '../../../public/workspace/edit-revie
 import { heldEdits } from '../../../public/workspace/held-edits.js';
 import type { ReviewAction } from '../../../public/workspace/organization-key-epoch.js';
 import { isEditBy } from '../../../public/workspace/state.js';
+import { showMerged } from '../../../public/workspace/versions.js';
 import {
   ORGANIZATION,
   type RelayNode,
@@ -39,6 +40,12 @@ const PEOPLE = [
   ['ben', '0b0b0b0b-1111-4111-8111-111111111111'],
   ['carla', '0c0c0c0c-1111-4111-8111-111111111111'],
 ] as const;
+
+/** The windows of a browser hear of each other, as pages do. */
+export async function deliverNotices({ device, windows }: Place): Promise<void> {
+  device.deliverNotices();
+  for (const { workspace } of windows) await showMerged(workspace());
+}
 
 export interface Place {
   readonly member: string;
@@ -173,7 +180,7 @@ async function openClub(t: TestContext, below: Below, node: RelayNode, keys: Key
         ),
       ),
     );
-    for (const { device } of some) device.deliverNotices();
+    for (const place of some) await deliverNotices(place);
   }
 
   for (const place of places) await open(place);

@@ -10,7 +10,13 @@ import { follows, isMerge } from '../../../public/log/versions/edit-ids.js';
 import { heldEdits } from '../../../public/workspace/held-edits.js';
 import { unsentEdits } from '../../../public/workspace/state.js';
 import type { Window } from '../support/page-device.js';
-import { type Below, type Club, type Place, withClub } from '../support/random-club.js';
+import {
+  type Below,
+  type Club,
+  deliverNotices,
+  type Place,
+  withClub,
+} from '../support/random-club.js';
 import {
   BEGINNING,
   changeOf,
@@ -110,7 +116,7 @@ function actionsIn(club: Club, words: Words, below: Below) {
     async review(place: Place, action: 'reapply' | 'discard'): Promise<void> {
       for (const window of place.windows) {
         // All windows of a browser hear of each other before anybody can press a button.
-        place.device.deliverNotices();
+        await deliverNotices(place);
         const held = heldEdits(window.workspace());
         const isDone = await club.review(place, window, action);
         if (!isDone || action === 'reapply') continue;
@@ -162,7 +168,7 @@ async function runSession(club: Club, below: Below): Promise<void> {
     [13, write],
     [7, (place) => club.synchronize(below(2) ? [place] : places.filter(() => below(2)))],
     [2, club.passOn],
-    [1, ({ device }) => device.deliverNotices()],
+    [1, deliverNotices],
     [1, club.reopen],
     [3, (place) => review(place, below(4) > 0 ? 'reapply' : 'discard')],
     [2, decide],
