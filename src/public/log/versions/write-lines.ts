@@ -138,8 +138,12 @@ function putLines(
   const isFree = (slot: Slot): boolean =>
     !used.has(slot) && (gone.has(slot) || placeIn(shown, slot) === undefined);
   let last = shown[first - 1]?.spot ?? table.top;
-  const lines = successors.map(({ text, was, isMoved }): Shown => {
-    const slot = was?.slot ?? findFormerSlot(writing, text, isFree) ?? newSlot(table);
+  const lines = successors.map(({ text, was: there, isMoved }): Shown => {
+    // Whoever brings a line back means that one, and not what has taken its place.
+    const former = there?.text === text ? undefined : findFormerSlot(writing, text, isFree);
+    if (former && there) gone.set(there.slot, there.line);
+    const was = former ? undefined : there;
+    const slot = was?.slot ?? former ?? newSlot(table);
     const line =
       was?.text === text ? was.line : put(writing, slot, was?.line ?? gone.get(slot), text);
     if (!was) gone.delete(slot);
