@@ -41,8 +41,8 @@ export interface Answer {
 
 export interface TalkingWindow<Answered extends Answer> {
   readonly request: NodeRequest;
-  /** Who was taught about an order, where the window has the lessons. */
-  readonly findColleague?: (order: string) => Promise<TaughtColleague | null>;
+  /** Who was taught about a request, where the window has the lessons. */
+  readonly findColleague?: (request: string) => Promise<TaughtColleague | null>;
   readonly organizations: () => readonly Organization[];
   readonly organization: () => Organization | null;
   /** Where a request was begun that was typed, and not said. */

@@ -504,6 +504,15 @@ test('pasted and imported blocks write only the cells that differ, and report wh
   ]);
 });
 
+test('an import stays where it was put, also where a colleague has just typed', async (t) => {
+  const { write, shows, choose, written } = await openSheet(t, browser);
+  await write(cellOf('A1', 'Jon'));
+  await shows('A1', 'Jon');
+  await choose('Import CSV', 'crew.csv', 'Ada,1\nBen,2');
+  const rows = ['A1 Jon', 'A1 Ada', 'B1 1', 'A2 Ben', 'B2 2'].map((cell) => `budget:${cell}`);
+  await eventually(written, rows);
+});
+
 test('a text from another program’s cell joins what somebody is writing', async (t) => {
   const { page, cell, keys, shows, written } = await openSheet(t, browser);
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
