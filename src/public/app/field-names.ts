@@ -18,6 +18,13 @@ const FIELDS: Readonly<Record<string, readonly [label: string, type?: string]>> 
   estimatedCost: ['Estimated cost', 'number'],
 };
 
+/** As the editor's list has them. */
+const STATUSES: Readonly<Record<string, string>> = {
+  open: 'Open',
+  'in-progress': 'In progress',
+  done: 'Completed',
+};
+
 interface NamedField {
   readonly label: string;
   /** A stored text as the field shows it. */
@@ -33,5 +40,7 @@ export function fieldOf(
     ({ id }) => `f_${id}` === name,
   );
   const [label = name, kind = ''] = filled ? [filled.label, filled.type] : (FIELDS[name] ?? []);
-  return { label, shown: (text) => shownInField(kind, text) };
+  const shown = (text: string): string =>
+    (name === 'status' && STATUSES[text]) || shownInField(kind, text);
+  return { label, shown };
 }

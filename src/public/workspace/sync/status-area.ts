@@ -5,6 +5,9 @@ import { REALTIME_CONNECTED } from '../realtime-client.js';
 
 export type SyncMode = 'idle' | 'ok' | 'error';
 
+/** A step takes less. Words that came and went with each of them would only disturb. */
+const USUAL_STEP_MS = 2000;
+
 export type SyncStatusArea = ReturnType<typeof createSyncStatusArea>;
 
 export function createSyncStatusArea(page: Document = document) {
@@ -18,8 +21,17 @@ export function createSyncStatusArea(page: Document = document) {
   const setState = setText('syncState');
   const setDetail = setText('syncDetail');
   const setPill = setText('connectivityPill');
+  const setWarning = setText('syncWarning');
   let reachesNode = false;
   let hasShortcut = true;
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+
+  /** A phone's rail has no room for the state. It shows these words unless this device has all that others have written. */
+  function warn(state: string, mode: SyncMode): void {
+    clearTimeout(waiting);
+    if (mode === 'idle') waiting = setTimeout(setWarning, USUAL_STEP_MS, state);
+    else setWarning(mode === 'ok' ? '' : state);
+  }
 
   /**
    * Without the device channel a window may read "Node offline" beside "Relay connected". A note says what
@@ -56,6 +68,7 @@ export function createSyncStatusArea(page: Document = document) {
       if (mode !== 'idle') reachesNode = mode === 'ok';
       explainChannel();
       setPill(state);
+      warn(state, mode);
       page.getElementById('syncDot')?.setAttribute('data-mode', mode);
     },
   };
