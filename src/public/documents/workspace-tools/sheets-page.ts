@@ -178,6 +178,7 @@ export function createSheetsPage(options: WorkToolsOptions) {
         read: () => read(sheet),
         // Whoever begins to type in an empty cell has seen that it is empty.
         seen: (text) => (text === '' ? shown.latest() : shown.read()),
+        textIn: (address, ops) => textsOf({ ...sheet.workspace, ops }, sheet.id)[address] ?? '',
         write(address, text, seen) {
           commitCell(sheet, address, text, seen);
           if (seen) shown.endTyping(seen);

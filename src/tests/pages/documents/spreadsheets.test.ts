@@ -422,6 +422,20 @@ test('what a colleague writes while somebody types in the same place is not lost
   assert.equal(await page.getByText('has two versions').count(), 0);
 });
 
+test('who types the amount that a colleague has just typed there enters another one', async (t) => {
+  const { editor, writeAs, cell, keys, shows, written } = await openSheet(t, browser, {
+    A1: 'Child',
+    B1: 'Amount',
+  });
+  await cell('A2').click();
+  await keys('M', 'Tab');
+  await writeAs(editor, cellOf('B2', '40'));
+  await shows('B2', '40');
+  await keys('4', '0', 'Enter');
+  const amounts = async () => (await written()).filter((each) => each.endsWith(' 40')).length;
+  await eventually(amounts, 2);
+});
+
 test('typed text goes to its own sheet, whatever takes that sheet away', async (t) => {
   const { page, cell, keys, open, switchTo, written } = await openSheet(t, browser);
   const type = async (address: string, key: string) => {
