@@ -57,6 +57,8 @@ export interface Sections {
   current(): string;
   render(): void;
   setPage(key: string): void;
+  /** Loads what the page lacks, now that the node answers again. */
+  retry(): void;
 }
 
 export function createSections(
@@ -166,6 +168,11 @@ export function createSections(
     if (drawn) void open(next, drawn);
   }
 
+  function retry(): void {
+    const drawn = MODULE_PAGES[current];
+    if (failed.delete(current) && drawn) void open(current, drawn);
+  }
+
   const noteStep = createPageHistory(current, setPage);
 
   const nearEnd = new IntersectionObserver(
@@ -203,5 +210,5 @@ export function createSections(
   );
   for (const width of [phone, narrow]) width.addEventListener('change', render);
 
-  return { current: () => current, render, setPage };
+  return { current: () => current, render, setPage, retry };
 }

@@ -100,6 +100,7 @@ export function createWorkspacePage(
   const sync = createSync({
     onCondition(record, isDamaged) {
       noteCondition(record, isDamaged);
+      if (!isDamaged) sections.retry();
       // Nothing is refused to whoever has been made an admin, but the room's list names them.
       const { managers } = record;
       const isManager = managers.includes(account.user?.id ?? '');

@@ -62,7 +62,7 @@ test('the sign-in panel needs at most 80 requests, all known from the start', as
   assert.deepEqual(unannounced, []);
 });
 
-test('a page’s code loads when it first opens, and a failure to load is told', async () => {
+test('a page’s code loads when it first opens, and a failure to load is told and made good', async () => {
   const asked: string[] = [];
   const { page, faults } = await openWorkspacePage(browser, address, {
     token: await signUp(),
@@ -76,12 +76,11 @@ test('a page’s code loads when it first opens, and a failure to load is told',
     [],
   );
 
-  await dropOnce('template-library.js')(page);
+  await page.route('**/template-library.js', (route) => route.abort());
   await goTo('templates');
   await page.getByText('This part of Wovent did not load.').waitFor();
-  await page.reload();
-  await page.getByText('Signed in: Robin Ferrer').waitFor();
-  await goTo('templates');
+  await page.unroute('**/template-library.js');
+  await page.locator('#checkSync').dispatchEvent('click');
   await page.getByRole('button', { name: 'Use template' }).first().waitFor();
 
   await page.route('**/workspace-tools.css', (route) => route.abort(), { times: 1 });
