@@ -3,6 +3,7 @@
 import { cutText, oneLine, textOf } from '../../common/text.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import { onActions } from '../../ui/actions.js';
+import { shownInField } from '../../ui/field-text.js';
 import { icon } from '../../ui/icons.js';
 import { createLongLists } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
@@ -17,19 +18,27 @@ const CATEGORIES = [ALL, ...new Set(FORM_TEMPLATES.map(({ category }) => categor
 
 const templateOf = ({ values }: MaterializedRecord) => getFormTemplate(textOf(values.templateId));
 
+type Field = FormTemplate['fields'][number];
+
 /** How many entries tell a form from the others that were made of its template. */
 const SHOWN_ENTRIES = 3;
 const LONGEST_ENTRY = 60;
 
-/** What was filled in first: a form is often saved under its template's title. */
+/**
+ * What was filled in first, since a form is often saved under its template's title, and what was ticked or not: a refused
+ * permission must not look like a given one.
+ */
 function firstEntries({ values }: MaterializedRecord, template: FormTemplate | undefined): string {
-  const entries = (template?.fields ?? [])
-    .filter(({ type }) => type !== 'checkbox')
-    .map(({ id }) => cutText(oneLine(textOf(values[`f_${id}`])), LONGEST_ENTRY));
-  return entries
-    .filter((text) => text !== '')
-    .slice(0, SHOWN_ENTRIES)
-    .join(' · ');
+  const [fields, entered] = [template?.fields ?? [], ({ id }: Field) => textOf(values[`f_${id}`])];
+  const isTick = ({ type }: Field): boolean => type === 'checkbox';
+  const entries = fields
+    .filter((field) => !isTick(field))
+    .map((field) => cutText(oneLine(entered(field)), LONGEST_ENTRY))
+    .filter((text) => text !== '');
+  const ticks = fields
+    .filter(isTick)
+    .map((field) => `${field.label}: ${shownInField('checkbox', entered(field))}`);
+  return [...entries.slice(0, SHOWN_ENTRIES), ...ticks].join(' · ');
 }
 
 /** How many forms stand above the catalog. Below those of a whole year, nobody would find it. */

@@ -65,6 +65,18 @@ test('a year’s forms leave the catalog in reach, and the first of them opens',
   await eventually(() => dialog.getByLabel('Record title').inputValue(), 'Week 1');
 });
 
+test('a permission that was refused doesn’t look like one that was given', async (t) => {
+  const { owner, openWindow, write } = await openOrganization(t, browser);
+  const templateId = FORM_TEMPLATES.find(({ title }) => title === 'Policy acknowledgement')?.id;
+  await write(
+    ['form', 'given', { title: 'Trip', templateId, f_name: 'Mia', f_approved: 'true' }],
+    ['form', 'refused', { title: 'Trip', templateId, f_name: 'Ben', f_approved: 'false' }],
+  );
+  const { page } = await openWindow(owner, 'forms');
+  await page.getByText('Mia · Approved: Yes').waitFor();
+  await page.getByText('Ben · Approved: No').waitFor();
+});
+
 test('a form that would reach nobody, or the wrong organization, stays open', async (t) => {
   const { owner, openWindow, records } = await openOrganization(t, browser);
   const { page, dialog, press, notice, switchTo } = await openWindow(owner, 'forms');
