@@ -25,6 +25,8 @@ const STATUSES: Readonly<Record<string, string>> = {
   done: 'Completed',
 };
 
+export const nameOfStatus = (status: string): string => STATUSES[status] ?? status;
+
 interface NamedField {
   readonly label: string;
   /** A stored text as the field shows it. */
@@ -40,7 +42,6 @@ export function fieldOf(
     ({ id }) => `f_${id}` === name,
   );
   const [label = name, kind = ''] = filled ? [filled.label, filled.type] : (FIELDS[name] ?? []);
-  const shown = (text: string): string =>
-    (name === 'status' && STATUSES[text]) || shownInField(kind, text);
-  return { label, shown };
+  const shown = (text: string): string => shownInField(kind, text);
+  return { label, shown: name === 'status' ? nameOfStatus : shown };
 }

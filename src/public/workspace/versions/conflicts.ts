@@ -149,7 +149,7 @@ function* daysAndStatuses(versions: RecordVersions): Generator<Conflict | Overru
       [finished, 'status'],
     ] as const) {
       const [text = '', present = ''] = [edit, latest].map(({ patch }) => textOf(patch?.[field]));
-      if (text !== present) yield { decision: latest, edit, text, present };
+      if (text !== present) yield { decision: latest, edit, field, text, present };
     }
     return;
   }

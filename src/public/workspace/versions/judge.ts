@@ -23,6 +23,8 @@ export interface Overruled {
   readonly decision: WorkspaceOperation;
   /** The edit that brought the line. */
   readonly edit: WorkspaceOperation;
+  /** Named where the question was about several. */
+  readonly field?: string;
   readonly text: string;
   /** What stands in its place now; missing where all of the record stays deleted. */
   readonly present?: string;

@@ -131,7 +131,7 @@ test('who has moved a task and who has completed it choose between both states, 
   );
   await phone.press('Use your text');
   await eventually(state, ['2026-05-02', 'open']);
-  await home.page.getByText('“Pills”: “open” was chosen, not your “done”.').waitFor();
+  await home.page.getByText('“Pills”: “Open” was chosen, not your “Completed”.').waitFor();
 });
 
 test('a spreadsheet that was deleted comes back whole with what somebody was writing into it offline', async (t) => {
