@@ -7,12 +7,12 @@ import { isComposing } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
 import { append } from '../../ui/render.js';
 import { moveText } from '../../workspace/added-rows.js';
-import { COLS, columnName, makeSheetCalculator, ROWS, textOfValue } from '../spreadsheet-engine.js';
+import { COLS, columnName, makeSheetCalculator, ROWS } from '../spreadsheet-engine.js';
 import { withClearNumber } from './clear-numbers.js';
 import { createColumnWidths } from './column-widths.js';
 import { cellAfterKey } from './grid-keys.js';
 import { pastedRows } from './pasted-rows.js';
-import { ADDRESSES, type Rows, type SheetTexts } from './sheet-cells.js';
+import { ADDRESSES, type Rows, type SheetTexts, shownValue } from './sheet-cells.js';
 import { type TextField, textField } from './text-field.js';
 
 interface GridSheet {
@@ -117,7 +117,7 @@ export function createGrid(host: HTMLElement, sheet: GridSheet) {
 
   const selectedText = (): string => texts[selected.address] ?? '';
   const valueText = ({ address }: Cell): string =>
-    address in texts ? textOfValue(calculator.value(address)) : '';
+    address in texts ? shownValue(calculator.value(address), navigator.language) : '';
   const cellIn = (row: number, cell: Cell): Cell =>
     cells[(row - 1) * COLS + (cell.index % COLS)] ?? cell;
   const headersOf = ({ index }: Cell) => [

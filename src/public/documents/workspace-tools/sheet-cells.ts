@@ -1,5 +1,6 @@
 // A sheet's cells as records of the workspace, and the changes that write them.
 
+import { hasDecimalComma } from '../../common/number-signs.js';
 import { cutText, textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
@@ -11,6 +12,7 @@ import {
   columnName,
   makeSheetCalculator,
   ROWS,
+  textOfValue,
 } from '../spreadsheet-engine.js';
 
 /** The most characters of a pasted or imported value. */
@@ -56,6 +58,18 @@ export function textsOf(workspace: Log, sheetId: string): SheetTexts {
     if (IN_GRID.has(address)) texts[address] ??= textOf(values.value);
   }
   return texts;
+}
+
+/** Asked for each cell of a sheet, and slow to find out. */
+const decimalCommas = new Map<string, boolean>();
+
+/** What a cell shows to somebody of a language. Where people write "2,375", the result "2.375" would pass for two thousand. */
+export function shownValue(value: CellValue, language: string): string {
+  const text = textOfValue(value);
+  if (typeof value === 'string') return text;
+  const hasComma = decimalCommas.get(language) ?? hasDecimalComma(language);
+  decimalCommas.set(language, hasComma);
+  return hasComma ? text.replace('.', ',') : text;
 }
 
 /** Every cell of the grid, row by row, as it was typed and as it shows. */

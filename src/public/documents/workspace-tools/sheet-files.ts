@@ -4,9 +4,15 @@ import { XLSX_TYPE } from '../../common/media-types.js';
 import { cutText } from '../../common/text.js';
 import { CELL_LENGTH, openPrintPreview } from '../../ui/document-print.js';
 import { offerDownload } from '../../ui/downloads.js';
-import { textOfValue } from '../spreadsheet-engine.js';
 import { readCsvFile, sheetCsv } from './csv-files.js';
-import { addressAt, type Block, calculate, namesOf, type SheetTexts } from './sheet-cells.js';
+import {
+  addressAt,
+  type Block,
+  calculate,
+  namesOf,
+  type SheetTexts,
+  shownValue,
+} from './sheet-cells.js';
 
 const DOWNLOAD_KEPT_MS = 5000;
 const BEYOND_ASCII = /[\u0080-\uffff]/;
@@ -63,7 +69,7 @@ export function printSheet(title: string, texts: SheetTexts, organization: strin
   if (width === 0) throw new Error('There are no spreadsheet cells to print');
   const table = rows
     .slice(0, widths.findLastIndex((used) => used > 0) + 1)
-    .map((row) => row.slice(0, width).map(({ value }) => textOfValue(value)));
+    .map((row) => row.slice(0, width).map(({ value }) => shownValue(value, navigator.language)));
   const tooLong = namesOf(
     table.flatMap((row, index) =>
       row.flatMap((text, column) => (text.length > CELL_LENGTH ? [addressAt(index, column)] : [])),

@@ -3,7 +3,7 @@
 import type { OperationLog } from '../../log/core.js';
 
 /** Whoever clicks a cell just as a colleague's text appears there hasn't read it. */
-const READING_MS = 2000;
+const READING_MS = 1000;
 
 interface Shown {
   readonly log: OperationLog;

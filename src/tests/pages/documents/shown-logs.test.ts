@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { createShownLogs } from '../../../public/documents/workspace-tools/shown-logs.js';
 import type { OperationLog } from '../../../public/log/core.js';
 
-test('what has just appeared, or came while the member typed, counts as unread for two seconds', () => {
+test('what has just appeared, or came while the member typed, counts as unread for a second', () => {
   let time = 0;
   const [first, second, third]: OperationLog[] = [[], [], []];
   assert(first && second && third);
@@ -16,13 +16,13 @@ test('what has just appeared, or came while the member typed, counts as unread f
   isReadAt(10, first);
   time = 5000;
   add(second);
-  isReadAt(6900, first);
+  isReadAt(5900, first);
   assert.equal(lately().at(-1), second);
-  isReadAt(7000, second);
+  isReadAt(6000, second);
   time = 8000;
   add(third);
   time = 20_000;
   endTyping(second);
-  isReadAt(21_900, second);
-  isReadAt(22_000, third);
+  isReadAt(20_900, second);
+  isReadAt(21_000, third);
 });

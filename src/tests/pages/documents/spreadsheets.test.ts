@@ -156,7 +156,8 @@ test('what a German types and pastes counts for everybody as it is meant', async
   }
   await paste('A6', '2,5\n1.000\n');
   await shows('A3', '7,5');
-  await shows('A9', '2224.876');
+  // Here, "2224.876" would pass for two million.
+  await shows('A9', '2224,876');
   // An amount of thousands makes way for another.
   await cell('B1').click();
   await page.keyboard.type('1.300');
