@@ -12,13 +12,21 @@ import { type Choices, caution, choiceField, entered, fold, form } from '../work
 import { assignmentChoices, type Records, withId } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import {
+  createOrders,
   NO_ASSIGNMENT,
+  type Order,
   type Redrawing,
   showWorkList,
   submitUnless,
   workLabel,
   workList,
 } from './later-work.js';
+
+const missionOrders = createOrders({
+  list: 'autonomy',
+  entries: 'jobs',
+  order: 'autonomy/missions',
+});
 
 const NO_MANAGER =
   'Missions need the manager VESK, whom this organization has not enrolled. It appears once the owner signs in.';
@@ -65,7 +73,7 @@ async function missionOf(
   data: FormData,
   eligible: Records,
   words: ChosenWords,
-): Promise<object | string> {
+): Promise<Order | string> {
   const [first, next, review] = ['first', 'next', 'review'].map((name) =>
     withId(eligible, data.get(name)),
   );
@@ -114,11 +122,16 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     if (typeof mission === 'string') return dialog.say(mission);
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error('Organization changed');
-    await words.order(() => dialog.call('autonomy/missions', mission));
-    await load({ hasNew: true });
-    panel.notify(
-      'VESK autonomous mission queued; signed technical verification will run without a second confirmation',
+    const notice = await words.order(() =>
+      missionOrders.order(
+        dialog,
+        mission,
+        'VESK autonomous mission queued; signed technical verification will run without a second confirmation',
+      ),
     );
+    if (!notice) return;
+    await load({ hasNew: true });
+    panel.notify(notice);
   }
 
   async function cancel(id: string): Promise<void> {
@@ -128,7 +141,7 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
   }
 
   async function draw({ hasNew = false, keepsForm = false }: Redrawing): Promise<void> {
-    const { jobs } = await dialog.call('autonomy');
+    const jobs = await missionOrders.list(dialog);
     if (!dialog.isAtHome()) throw new Error('Organization changed');
     if (!dialog.isShown()) return;
     const { employees, manager, assignments } = panel.roster();

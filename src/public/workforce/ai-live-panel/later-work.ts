@@ -3,6 +3,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import { elementOf } from '../../ui/render.js';
 import { failureAdvice } from '../why-not-asked.js';
 import type { Answer, OpenDialog } from '../workbench/dialog-frame.js';
@@ -66,6 +67,66 @@ export function workList(
     <h3>${list.title}</h3>
     ${rows.length > 0 ? html`<p class="muted">${WHERE_RESULTS_ARE}</p><ul class="rows">${rows}</ul>` : html`<p class="muted">None yet.</p>`}
   </section>`;
+}
+
+export interface Order extends Answer {
+  readonly assignmentId: string;
+}
+
+const MAY_BE_ACCEPTED =
+  'No answer came from Wovent’s node, so this may have been accepted. Check the connection and try again: nothing is ordered twice.';
+const ACCEPTED_BEFORE =
+  'The last try had been accepted after all, so nothing was ordered again. Order it once more if you want it twice.';
+
+/**
+ * Reads one of the node's lists and adds to it. When an answer is lost, the node may do the work all the
+ * same. So whoever orders that assignment again, also in a later dialog, first finds out about the last try.
+ */
+export function createOrders(at: {
+  readonly list: string;
+  readonly entries: string;
+  readonly order: string;
+}) {
+  let listed: ReadonlySet<unknown> = new Set();
+  /** The assignments whose order has had no answer, with what was listed before it. */
+  const unanswered = new Map<string, ReadonlySet<unknown>>();
+
+  async function list(dialog: OpenDialog): Promise<readonly Answer[]> {
+    const entries = listOf((await dialog.call(at.list))[at.entries]).map(fieldsOf);
+    listed = new Set(entries.map(({ id }) => id));
+    return entries;
+  }
+
+  async function wasAccepted(dialog: OpenDialog, assignmentId: string): Promise<boolean> {
+    const before = unanswered.get(assignmentId);
+    if (!before) return false;
+    const entries = await list(dialog);
+    return entries.some((entry) => entry.assignmentId === assignmentId && !before.has(entry.id));
+  }
+
+  /** Completes with what to tell once the list is drawn again, or with null when no answer came. */
+  async function order(dialog: OpenDialog, work: Order, accepted: string): Promise<string | null> {
+    const { assignmentId } = work;
+    try {
+      const isThere = await wasAccepted(dialog, assignmentId);
+      if (!isThere) {
+        unanswered.set(assignmentId, listed);
+        await dialog.call(at.order, work).catch((error: unknown) => {
+          const status = statusOf(error);
+          if (status >= 400 && status < 500) unanswered.delete(assignmentId);
+          throw error;
+        });
+      }
+      unanswered.delete(assignmentId);
+      return isThere ? ACCEPTED_BEFORE : accepted;
+    } catch (error) {
+      if (statusOf(error) > 0) throw error;
+      dialog.say(MAY_BE_ACCEPTED);
+      return null;
+    }
+  }
+
+  return { list, order };
 }
 
 /** How a dialog shows the node's list again. */

@@ -17,6 +17,7 @@ import {
 } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 import {
+  createOrders,
   NO_ASSIGNMENT,
   type Redrawing,
   showWorkList,
@@ -24,6 +25,8 @@ import {
   workLabel,
   workList,
 } from './later-work.js';
+
+const jobOrders = createOrders({ list: 'jobs', entries: 'items', order: 'jobs/queue' });
 
 const nextMinute = (): string => deviceTime(new Date(Date.now() + 60_000));
 
@@ -124,9 +127,16 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
       runTests,
       wordsSha256,
     };
-    await words.order(() => dialog.call('jobs/queue', order));
+    const notice = await words.order(() =>
+      jobOrders.order(
+        dialog,
+        order,
+        'Assigned AI job scheduled for a single signed, human-reviewed run',
+      ),
+    );
+    if (!notice) return;
     await load({ hasNew: true });
-    panel.notify('Assigned AI job scheduled for a single signed, human-reviewed run');
+    panel.notify(notice);
   }
 
   async function cancel(id: string): Promise<void> {
@@ -137,7 +147,7 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
   }
 
   async function draw({ hasNew = false, keepsForm = false }: Redrawing): Promise<void> {
-    const [{ items }, nodes] = await Promise.all([dialog.call('jobs'), dialog.call('nodes')]);
+    const [items, nodes] = await Promise.all([jobOrders.list(dialog), dialog.call('nodes')]);
     if (!dialog.isAtHome()) return dialog.close();
     if (!dialog.isShown()) return;
     const { employees, assignments } = panel.roster();

@@ -51,9 +51,9 @@ export function followChoices(dialog: Element, assignments: () => Records) {
       return words === undefined ? Promise.resolve(undefined) : sha256Of(words);
     },
     /** Sends an order. After a refusal the present words are shown, since they may be others. */
-    async order(send: () => Promise<unknown>): Promise<void> {
+    async order<Answer>(send: () => Promise<Answer>): Promise<Answer> {
       try {
-        await withAdvice(send);
+        return await withAdvice(send);
       } catch (error) {
         follow(true);
         throw error;

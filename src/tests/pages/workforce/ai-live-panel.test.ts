@@ -554,6 +554,59 @@ test('whoever orders an assignment reads its words, and again when an editor has
   assert.equal(await page.locator('.receipt').count(), 0);
 });
 
+test('work whose acceptance got lost is not called denied, nor ordered twice', async (t) => {
+  const { page, dialog, press, choose, says, write, employeeId, node, ai, owner } =
+    await openWorkforcePage(t, browser);
+  const rinse = randomUUID();
+  await write(['ai-assignment', rinse, { employeeId, title: 'Rinse', description: QUESTION }]);
+  t.mock.method(console, 'error', () => {});
+  for (const [opener, button, list, entries, path] of [
+    ['Autonomous AI workforce', 'Authorize autonomous execution', 'autonomy', 'jobs', 'missions'],
+    ['Scheduled AI work · 1', 'Schedule one approved execution', 'jobs', 'items', 'queue'],
+  ] as const) {
+    const order = async (): Promise<void> => {
+      await press(opener);
+      await dialog.getByRole('combobox').first().selectOption(rinse);
+      await choose(button);
+    };
+    const listed = async () => {
+      const answer = await node.call('GET', `${ai}/${list}`, owner);
+      return (answer[entries] as Fields[]).map(({ id }) => String(id));
+    };
+    await page.route(`**/${list}/${path}`, async (route) => {
+      await route.fetch();
+      await route.abort();
+    });
+    await order();
+    await says('so this may have been accepted');
+    assert.equal(await dialog.getByText('denied').count(), 0);
+    // The connection stays away.
+    await page.route(`**/${list}`, (route) => route.abort(), { times: 1 });
+    await choose(button);
+    await dialog.getByRole('button', { name: button, disabled: false }).waitFor();
+    assert.equal(await dialog.getByText('denied').count(), 0);
+    await choose('Close');
+    await page.unroute(`**/${list}/${path}`);
+
+    // What has ended no longer keeps the node from accepting the same again.
+    const [id] = await listed();
+    await node.call(
+      'POST',
+      `${ai}/${list}/${path === 'queue' ? id : `missions/${id}`}/cancel`,
+      owner,
+      {},
+    );
+    await order();
+    await noticed(page, /^The last try had been accepted after all/);
+    assert.deepEqual(await listed(), [id]);
+    await dialog.getByRole('combobox').first().selectOption(rinse);
+    await choose(button);
+    await dialog.getByRole('listitem').getByText('queued').waitFor();
+    assert.equal((await listed()).length, 2);
+    await choose('Close');
+  }
+});
+
 test('the node is asked about an assignment only once it has been pushed', async (t) => {
   const { page, dialog, press, choose } = await openWorkforcePage(t, browser);
   const push = await holdAnswers(page, '**/api/workspaces/*');
