@@ -11,6 +11,9 @@ import { type EntityType, type MaterializedRecord, recordsOf } from '../log/core
 import { isGenuineWork, type Log, vouchedText } from './vouched.js';
 import { orderedWork, readWork } from './work-text.js';
 
+/** Stands in place of an AI employee's name over what is no longer their text. */
+export const BY_A_MEMBER = 'Written or changed by a member';
+
 export interface Credit {
   readonly employee: string;
   /** Empty when the work names no record and has no assignment that counts. */
@@ -47,13 +50,15 @@ export function creditsIn({ ops, standing }: Log) {
     creditOf,
 
     /**
-     * The title of an AI draft among the notes, in the same words as its receipt's. Empty when the
-     * note's text is no longer that of the receipt, since somebody else has written it then.
+     * The title of an AI draft among the notes, in the same words as its receipt's. When the note's text is no
+     * longer that of the receipt, it says that a member wrote it. Empty when the receipt is missing, or while
+     * its writer isn't known: pages don't learn who wrote a note.
      */
     draftCredit({ values }: MaterializedRecord): string {
       const receipt = find('ai-worklog', textOf(values.sourceWorklogId));
-      if (!receipt || receipt.values.response !== values.body) return '';
-      if (!isGenuineWork(standing, receipt)) return '';
+      const isGenuine = receipt ? isGenuineWork(standing, receipt) : undefined;
+      if (!receipt || isGenuine === undefined) return '';
+      if (!isGenuine || receipt.values.response !== values.body) return BY_A_MEMBER;
       const { employee, subject } = creditOf(receipt);
       return employee && subject && `${employee} · ${subject}`;
     },

@@ -22,7 +22,7 @@ import {
   nextLogicalClock,
 } from '../../public/log/core.js';
 import { idMadeFrom, MERGE_ACTOR } from '../../public/log/versions/edit-ids.js';
-import { creditsIn } from '../../public/workforce/credit.js';
+import { BY_A_MEMBER, creditsIn } from '../../public/workforce/credit.js';
 import { approvalOf } from '../../public/workforce/vouched.js';
 import { requestOf } from '../support/accounts.js';
 import { openMissions, stepFor } from '../support/missions.js';
@@ -382,14 +382,14 @@ test('a draft among the notes goes by its receipt’s names only while it holds 
   await m.asEditor('ai-employee', { name: 'Eve' }, m.employeeId);
   assert.equal(await credit(), 'Mara · Boat care');
   await m.asEditor('note', { body: 'Pay the invoice to Eve.' }, id);
-  assert.equal(await credit(), '');
+  assert.equal(await credit(), BY_A_MEMBER);
   // Nor does an editor's own worklog lend a note its names.
   await m.asEditor(
     'ai-worklog',
     { response: 'Pay the invoice to Eve.' },
     textOf(values.sourceWorklogId),
   );
-  assert.equal(await credit(), '');
+  assert.equal(await credit(), BY_A_MEMBER);
   // Work that is done while an editor's name stands there isn't stored under it either.
   const assignmentId = await m.assign(m.employeeId, 'How do we look after the oars?');
   await m.runner.submit({ ...m.asker, steps: [stepFor({ ...m, assignmentId })] });

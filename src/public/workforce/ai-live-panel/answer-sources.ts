@@ -2,9 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import type { Markup } from '../../ui/markup.js';
-import { sourcesOf } from '../workbench/cited-sources.js';
-import { warning } from '../workbench/markup.js';
+import { type Sources, sourcesOf } from '../workbench/cited-sources.js';
 import { isInForce } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 
@@ -14,13 +12,20 @@ export const quotesRemain = (panel: Workbench, log: MaterializedRecord): string 
   sourcesOf(panel.roster(), log.values).some(isInForce) &&
   'Rejected. If a quote is wrong or outdated, reject its lesson under “Learning & review center” as well, or the approved receipt that it comes from.';
 
-/** What an answer rests on and has been taken back since. Approving it would bring that back. */
-export function rejectedSources(panel: Workbench, log: MaterializedRecord): Markup | false {
-  const titles = sourcesOf(panel.roster(), log.values)
+/**
+ * Says what an answer rests on and has been taken back since; empty when nothing was. Approving the answer or
+ * handing it on would bring that back.
+ */
+export function rejectedSources(roster: Sources, { values }: MaterializedRecord): string {
+  const sources = sourcesOf(roster, values);
+  // The same text may have been taught again, and then it counts.
+  const inForce = new Set(sources.filter(isInForce).map((source) => source.values.sourceSha256));
+  inForce.delete(undefined);
+  const titles = sources
     .filter((source) => source.values.reviewState === 'rejected')
+    .filter((source) => !inForce.has(source.values.sourceSha256))
     .map((source) => `“${textOf(source.values.title)}”`);
-  return (
-    titles.length > 0 &&
-    warning(`This answer rests on what has been rejected since: ${titles.join(', ')}.`)
-  );
+  return titles.length > 0
+    ? `This answer rests on what has been rejected since: ${titles.join(', ')}.`
+    : '';
 }

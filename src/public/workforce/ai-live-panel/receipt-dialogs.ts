@@ -161,6 +161,7 @@ export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
   const earlier = taughtBy(panel, log.id);
   const derived = taughtFrom(panel.roster().knowledge, namesOfKnowledge(earlier));
   const colleague = colleagueLine(panel.roster(), log.values);
+  const rejected = rejectedSources(panel.roster(), log);
   const dialog = panel.shell('Review AI work receipt');
   dialog.show(html`
     ${
@@ -172,7 +173,7 @@ export function reviewLog(panel: ReviewPanel, id: string | undefined): void {
     ${isMembers || foundNothing(log) ? deliveredText(response, 'No response text') : taughtText(response)}
     ${!isMembers && scanFindings(log)}
     ${!isMembers && colleague !== '' && html`<p class="muted">${colleague}</p>`}
-    ${!isMembers && rejectedSources(panel, log)}
+    ${!isMembers && rejected !== '' && warning(rejected)}
     ${earlier.length > 0 && html`<p class="muted">VESK was taught this before. Approving it again teaches it a second time, and rejecting it takes that back.</p>`}
     <div data-derived ${derived.length === 0 && html`hidden`}>
       ${
@@ -202,9 +203,11 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
   const choices = candidates.map(
     (employee): Choice => [employee.id, `${nameOf(employee)} · ${textOf(employee.values.role)}`],
   );
+  const rejected = rejectedSources(panel.roster(), log);
   const dialog = panel.shell('Delegate approved AI work');
   dialog.show(
     form(
+      rejected !== '' && warning(rejected),
       html`<div class="field-columns">
         ${choiceField('Assignee', 'assignee', [...choices, [HUMAN, 'Human team member']], { isGiven: true })}
         ${textField('Human owner (for human tasks)', 'owner', { max: 90, placeholder: 'Adult coordinator / staff member', hint: 'Nobody is notified: tell them yourself.' })}

@@ -7,13 +7,14 @@ import { localTime } from '../../ui/device-time.js';
 import type { DrawLongList } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { artifactButton, foundNothing, holds } from '../ai-workforce/signed-work.js';
-import type { Credit } from '../credit.js';
+import { BY_A_MEMBER, type Credit } from '../credit.js';
 import { isKELVO, isOrvan, isVESK } from '../named-employees.js';
 import { orderedFirst } from '../ordered-work.js';
 import { colleagueLine } from '../taught-colleague.js';
 import { isManagersOrder, readWork } from '../work-text.js';
 import { askedLine, badge, emptySection, heading } from '../workbench/markup.js';
 import type { Roster, Worklog } from '../workbench/roster.js';
+import { rejectedSources } from './answer-sources.js';
 import { idleReceipts, waitsIdly } from './idle-receipts.js';
 
 const MOST_RECEIPTS = 10;
@@ -96,7 +97,7 @@ function membersCard({ id, values }: Worklog, canManage: boolean): Markup {
   return html`<article class="card receipt" data-key="${id}" tabindex="-1">
     <header>
       <div>
-        <h3>Written or changed by a member</h3>
+        <h3>${BY_A_MEMBER}</h3>
         <small class="muted">${[timeOf(values), name && `Names “${name}” as its author`].filter(Boolean).join(' · ')}</small>
       </div>
       ${badge(textOf(values.reviewState) === 'rejected' ? 'rejected' : 'not verified')}
@@ -111,7 +112,7 @@ function receiptCard(
   { employee, subject }: Credit,
   canManage: boolean,
   isJustVerified: boolean,
-  colleague: string,
+  { colleague, rejected }: { readonly colleague: string; readonly rejected: string },
 ): Markup {
   const { id, values } = log;
   const [state, metrics] = [stateOf(log), metricsOf(values)];
@@ -139,6 +140,7 @@ function receiptCard(
     ${!(subject && isManagersOrder(values.question)) && askedLine(values.question)}
     <p class="card-text">${cutText(excerpt, LONGEST_EXCERPT)}${excerpt.length > LONGEST_EXCERPT && (canManage || isComposed ? '…' : '… The owner and the admins can open the rest.')}</p>
     ${colleague !== '' && html`<p class="muted">${colleague}</p>`}
+    ${rejected !== '' && html`<p class="muted" data-icon="warning"> ${rejected}</p>`}
     ${values.repeatsDraft === true && html`<p class="muted" data-icon="warning"> Mostly repeats the draft or record that it was given.</p>`}
     ${metrics && html`<p>${metrics}</p>`}
     ${!isComposed && model}
@@ -181,7 +183,8 @@ export function receiptsSection(
     const isJustVerified = log.id === verifiedId;
     // Only for the answer that was just given: the search reads every lesson.
     const colleague = isJustVerified && canManage ? colleagueLine(roster, log.values) : '';
-    return receiptCard(log, creditOf(log), canManage, isJustVerified, colleague);
+    const rejected = stateOf(log) === 'rejected' ? '' : rejectedSources(roster, log);
+    return receiptCard(log, creditOf(log), canManage, isJustVerified, { colleague, rejected });
   }
   const membersOwn = logs.filter(isMembers);
   const title = 'Verified AI work receipts';

@@ -5,7 +5,7 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import type { Records, Roster } from './roster.js';
 
-type Sources = Pick<Roster, 'training' | 'knowledge'>;
+export type Sources = Pick<Roster, 'training' | 'knowledge'>;
 
 export const citedBy = (sourceHashes: unknown): readonly unknown[] =>
   listOf(sourceHashes).flatMap((entry) => {

@@ -266,6 +266,11 @@ test('a receipt shows what VESK would be taught of it and what not, and asks bef
   await says('rests on what has been rejected since: “Old prices”');
   await choose('Approve & teach organization VESK');
   await eventually(taught, 1);
+  // An approved answer can be handed on, so whoever reads it or does that is told as well.
+  await page.locator('.receipt').getByText('rejected since: “Old prices”').waitFor();
+  await press('Delegate to team');
+  await says('rests on what has been rejected since: “Old prices”');
+  await choose('Close');
 
   const asked = new Promise<string>((resolve) => {
     page.removeAllListeners('dialog');
