@@ -26,7 +26,16 @@ const DEEPEST_VALUE = 500;
  * depth, but `JSON.stringify` fails on very deep ones, and a device that had accepted such a value
  * could save nothing any more.
  */
-export const canBeWritten = (value: unknown, levels = DEEPEST_VALUE): boolean =>
-  typeof value !== 'object' ||
-  value === null ||
-  (levels > 0 && Object.values(value).every((inner) => canBeWritten(inner, levels - 1)));
+export function canBeWritten(value: unknown, levels = DEEPEST_VALUE): boolean {
+  if (typeof value !== 'object' || value === null) return true;
+  if (levels === 0) return false;
+  if (Array.isArray(value)) {
+    for (const inner of value) if (!canBeWritten(inner, levels - 1)) return false;
+    return true;
+  }
+  // The node asks this of every change that it opens. Of what has just been parsed, `Object.values` is slow to make a list.
+  for (const field in value) {
+    if (!canBeWritten((value as Fields)[field], levels - 1)) return false;
+  }
+  return true;
+}

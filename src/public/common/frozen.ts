@@ -2,8 +2,9 @@
 
 /** Freezes plain data, the value itself and everything it holds, and returns it. */
 export function deepFreeze<T>(value: T): T {
-  if (typeof value === 'object' && value !== null) {
-    Object.values(Object.freeze(value)).forEach(deepFreeze);
-  }
-  return value;
+  if (typeof value !== 'object' || value === null) return value;
+  if (Array.isArray(value)) value.forEach(deepFreeze);
+  // `Object.values` takes several times as long for what has just been parsed.
+  else for (const field in value) deepFreeze(value[field]);
+  return Object.freeze(value);
 }

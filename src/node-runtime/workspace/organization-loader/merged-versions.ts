@@ -75,7 +75,8 @@ export async function traceMerges(
     return found;
   }
 
-  const records = new Map(arrived.toReversed().map((edit) => [recordOf(edit), edit]));
+  const records = new Map<string, WorkspaceOperation>();
+  for (const edit of arrived.toReversed()) records.set(recordOf(edit), edit);
   for (const [place, { entityType, entityId }] of [...records.values()].entries()) {
     if (place % RECORDS_AT_ONCE === RECORDS_AT_ONCE - 1) await setImmediate();
     const history = find(entityType, entityId);

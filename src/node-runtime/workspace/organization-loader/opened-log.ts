@@ -1,7 +1,7 @@
 // A room's envelopes, opened once and added to as the room grows.
 
 import { setImmediate } from 'node:timers/promises';
-import { canBeWritten, fieldsOf, listOf, textOrEmpty } from '../../../public/common/fields.js';
+import { canBeWritten, fieldsOf, textOrEmpty } from '../../../public/common/fields.js';
 import { deepFreeze } from '../../../public/common/frozen.js';
 import { is } from '../../../public/common/shapes.js';
 import { textOf } from '../../../public/common/text.js';
@@ -15,6 +15,9 @@ import { isMerge } from '../../../public/log/versions/edit-ids.js';
 import { openEnvelope } from '../../common/envelopes.js';
 import type { ReadableRoom } from '../workspace-rooms.js';
 import { traceMerges } from './merged-versions.js';
+
+/** Others are served after so many operations. */
+const REPLAYED_AT_ONCE = 1000;
 
 const Envelope = is.object({
   id: is.text({ min: 1 }),
@@ -33,7 +36,7 @@ export interface WriterStamp {
 interface OpenedEnvelope {
   readonly place: number;
   /** The node's own envelopes have none. */
-  readonly stamp?: WriterStamp;
+  readonly stamp: WriterStamp | undefined;
 }
 
 export interface OpenedLog {
@@ -54,25 +57,20 @@ export function envelopeOf(log: OpenedLog, opId: string): OpenedEnvelope | undef
   return envelope && envelope.place < log.total ? envelope : undefined;
 }
 
-function readStamp(
-  envelope: unknown,
-  operation: WorkspaceOperation,
-): { readonly stamp?: WriterStamp } {
+function readStamp(envelope: unknown, operation: WorkspaceOperation): WriterStamp | undefined {
   const { verifiedWriterUserId, verifiedWriterRole, writerIdentityOrigin, verifiedReceivedAt } =
     fieldsOf(envelope);
   // Whoever has sent a merge didn't write it, so nothing may rest on them.
   if (isMerge(operation)) {
-    const receivedAt = textOrEmpty(verifiedReceivedAt);
-    return { stamp: Object.freeze({ userId: '', origin: '', role: '', receivedAt }) };
+    return { userId: '', origin: '', role: '', receivedAt: textOrEmpty(verifiedReceivedAt) };
   }
-  if (verifiedWriterUserId === undefined && writerIdentityOrigin === undefined) return {};
-  const stamp = {
+  if (verifiedWriterUserId === undefined && writerIdentityOrigin === undefined) return undefined;
+  return {
     userId: textOf(verifiedWriterUserId),
     origin: textOf(writerIdentityOrigin),
     role: textOf(verifiedWriterRole),
     receivedAt: textOrEmpty(verifiedReceivedAt),
   };
-  return { stamp: Object.freeze(stamp) };
 }
 
 /** The operation in a stored envelope, of which only the id is checked; throws when it is damaged. */
@@ -117,10 +115,9 @@ export async function openLog(
     }
   }
   while (place < total) {
-    const text = await room.envelopesText(place, room.sliceEnd(place));
-    const slice = listOf(JSON.parse(`[${text.toString('utf8')}]`));
+    const slice = await room.nextEnvelopes(place);
     const opsBefore = ops.length;
-    for (const envelope of slice) {
+    for (const envelope of slice.envelopes) {
       const operation = openOrTell(envelope);
       const { opId, entityType } = fieldsOf(operation);
       if (!types || types.has(entityType as EntityType)) {
@@ -130,14 +127,17 @@ export async function openLog(
         const kept = (canBeWritten(operation) ? operation : { opId: id }) as WorkspaceOperation;
         ops.push(deepFreeze(kept));
         // Of several copies of an operation the first one counts, so its writer does too.
-        if (!envelopes.has(id)) envelopes.set(id, { place, ...readStamp(envelope, kept) });
+        if (!envelopes.has(id)) envelopes.set(id, { place, stamp: readStamp(envelope, kept) });
       }
       place += 1;
     }
-    bytes += (text.length * (ops.length - opsBefore)) / slice.length;
-    // Whoever asks first for a record has the whole log replayed, and nobody else is served meanwhile.
-    historyOf(ops);
+    bytes += (slice.bytes * (ops.length - opsBefore)) / slice.envelopes.length;
     if (place < total) await setImmediate();
+  }
+  // Whoever asks first for a record has the whole log replayed, and nobody else is served meanwhile.
+  for (let end = known?.ops.length ?? 0; (end += REPLAYED_AT_ONCE) < ops.length; ) {
+    historyOf(ops.slice(0, end));
+    await setImmediate();
   }
   Object.freeze(ops);
   await traceMerges(ops, ops.slice(known?.ops.length ?? 0), merged);

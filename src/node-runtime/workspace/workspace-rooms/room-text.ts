@@ -91,9 +91,27 @@ export function sliceEnd(room: RoomPlaces, from: number): number {
   return end;
 }
 
-/** Fails when an envelope in a piece of the file (`pieceOf`) is damaged. Those that are checked already cost nothing. */
+/** A room of which so many of the first envelopes are known to be whole. */
+interface CheckedRoom {
+  readonly places: RoomPlaces;
+  checked: number;
+}
+
+/** The envelopes in a piece of the file (`pieceOf`); fails when one is damaged. */
+export function parsePiece(
+  room: CheckedRoom,
+  piece: Buffer,
+  from: number,
+  to: number,
+): readonly unknown[] {
+  const envelopes = JSON.parse(`[${piece.toString('utf8')}]`) as unknown[];
+  if (from <= room.checked) room.checked = Math.max(room.checked, to);
+  return envelopes;
+}
+
+/** Fails when an envelope in a piece is damaged. Those that are checked already cost nothing. */
 export async function checkPiece(
-  room: { readonly places: RoomPlaces; checked: number },
+  room: CheckedRoom,
   piece: Buffer,
   from: number,
   to: number,
@@ -102,9 +120,8 @@ export async function checkPiece(
   for (let place = Math.max(from, room.checked); place < to; ) {
     const pause = Math.min(sliceEnd(room.places, place), to);
     const [begin, end] = pieceOf(room.places, place, pause);
-    JSON.parse(`[${piece.toString('latin1', begin - start, end - start)}]`);
+    parsePiece(room, piece.subarray(begin - start, end - start), place, pause);
     place = pause;
-    if (from <= room.checked) room.checked = Math.max(room.checked, place);
     if (place < to) await setImmediate();
   }
 }

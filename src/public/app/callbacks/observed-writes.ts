@@ -3,6 +3,7 @@
 
 import { textOf } from '../../common/text.js';
 import type { ControlledDocumentEntry } from '../../documents/document-entry.js';
+import { cellsOf } from '../../documents/workspace-tools/sheet-cells.js';
 import {
   type EntityType,
   getRecord,
@@ -60,8 +61,7 @@ export function createObservedWrites(page: Page, modules: PageModules) {
         : entityId;
     const record = recordId && getRecord(ops, isForm ? 'form' : 'sheet', recordId);
     if (!record) return;
-    const cells = (isForm ? [] : itemsByType(ops, 'cell'))
-      .filter(({ values }) => values.sheetId === recordId)
+    const cells = (isForm ? [] : cellsOf({ ops }, recordId))
       .slice(0, OBSERVED_CELLS)
       .map(({ values }) => ({ address: values.address, value: values.value ?? '' }));
     void tellCoach({

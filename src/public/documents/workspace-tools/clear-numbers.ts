@@ -126,6 +126,8 @@ function withoutTypedPoints(formula: string, seen: string): string {
 
 /** What somebody has typed into a sheet in a browser with this language, in place of what they saw. */
 export function withClearNumber(text: string, seen: string, language: string): string {
+  // Browsers take a millisecond to tell a language's signs, and most texts have none of them.
+  if (!/[.,;]/.test(text)) return text;
   const signs = signsOf(language);
   const mayHaveThousands = text.startsWith('=') && signs.hasPointsInThousands;
   return clearText(mayHaveThousands ? withoutTypedPoints(text, seen) : text, signs, seen);
