@@ -1,6 +1,7 @@
 // The line above every page while a text has two versions between which its writers have to choose, and the one that tells
 // a writer that the other one was chosen.
 
+import { nameOfStatus } from '../common/finished.js';
 import { cutText, textOf } from '../common/text.js';
 import { recordsOf } from '../log/core.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
@@ -13,7 +14,6 @@ import {
   type Overruled,
   overruledOf,
 } from '../workspace/versions.js';
-import { nameOfStatus } from './field-names.js';
 import type { PageModules } from './modules.js';
 
 const LONGEST_TITLE = 60;

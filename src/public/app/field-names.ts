@@ -1,5 +1,6 @@
 // What members call the fields of a record, and how its fields show what is stored in them.
 
+import { nameOfStatus } from '../common/finished.js';
 import { textOf } from '../common/text.js';
 import { getFormTemplate } from '../documents/form-catalog.js';
 import type { MaterializedRecord } from '../log/core.js';
@@ -17,15 +18,6 @@ const FIELDS: Readonly<Record<string, readonly [label: string, type?: string]>> 
   unit: ['Unit'],
   estimatedCost: ['Estimated cost', 'number'],
 };
-
-/** As the editor's list has them. */
-const STATUSES: Readonly<Record<string, string>> = {
-  open: 'Open',
-  'in-progress': 'In progress',
-  done: 'Completed',
-};
-
-export const nameOfStatus = (status: string): string => STATUSES[status] ?? status;
 
 interface NamedField {
   readonly label: string;

@@ -1,12 +1,36 @@
 // Opens again what a member was writing when the page ended, once they are back in its organization.
 
-import { dropDraftsOf, findDrafts, latestDraft } from '../ui/drafts.js';
+import { textOf } from '../common/text.js';
+import type { WorkspaceOperation } from '../log/core.js';
+import { dropSavedDrafts, findDrafts, type KeptDraft, latestDraft } from '../ui/drafts.js';
 import { isInDialog } from '../ui/occupied.js';
 import { hearOfOthers } from '../ui/open-edit.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { type Editor, NOT_SAVED_YET } from './editor.js';
 import type { ModuleName, ModuleTypes, PageModules } from './modules.js';
+
+const linesOf = (text: unknown): readonly string[] =>
+  textOf(text)
+    .split('\n')
+    .map((line) => line.trim());
+
+/**
+ * Whether an edit is what a member was writing in the editor of a record. It may have come together with lines of others
+ * when it was saved.
+ */
+function isEditOf(draft: KeptDraft, { entityType, entityId, patch }: WorkspaceOperation): boolean {
+  const { userId, about, typed, before, keptAt } = draft;
+  return (
+    about === `item/${entityType}/${entityId}` &&
+    patch?.veskContextUserId === userId &&
+    Date.parse(textOf(patch.veskContextUpdatedAt)) >= keptAt &&
+    Object.entries(typed).every(([field, text]) => {
+      const held = new Set([before[field], patch[field]].flatMap(linesOf));
+      return field in patch && linesOf(text).every((line) => held.has(line));
+    })
+  );
+}
 
 /** Makes the function that is called whenever the member or the organization may have changed. */
 export function createDraftResumption(
@@ -62,7 +86,9 @@ export function createDraftResumption(
     // saved, and even the record itself, which the node has.
     await hearOfOthers(page.catchUp);
     if (!isStillHere()) return;
-    dropDraftsOf(new Set(workspace.ops.map(({ entityId }) => entityId)));
+    dropSavedDrafts((draft) =>
+      workspace.ops.some((edit) => edit.entityId === draft.recordId || isEditOf(draft, edit)),
+    );
     const about = latestDraft(userId, workspace.id)?.split('/') ?? [];
     const [kind = '', first = '', id = '', date = ''] = about;
     if (kind === 'dialog') {

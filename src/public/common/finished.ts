@@ -1,4 +1,4 @@
-// Whether a record's status says that nobody waits for it any more.
+// What a record's status says: whether anybody still waits for it, and how members call it.
 
 import { textOf } from './text.js';
 
@@ -19,3 +19,12 @@ const FINISHED: ReadonlySet<string> = new Set([
 
 export const isFinished = (status: unknown): boolean =>
   FINISHED.has(textOf(status).trim().toLowerCase());
+
+/** As the editor's list has them. */
+const STATUSES: Readonly<Record<string, string>> = {
+  open: 'Open',
+  'in-progress': 'In progress',
+  done: 'Completed',
+};
+
+export const nameOfStatus = (status: string): string => STATUSES[status] ?? status;

@@ -38,7 +38,7 @@ export interface Draft {
   readonly before: Texts;
 }
 
-interface KeptDraft extends DraftPlace, Draft {
+export interface KeptDraft extends DraftPlace, Draft {
   /** See `createKeeper`. */
   readonly recordId: string;
   readonly keptAt: number;
@@ -117,10 +117,10 @@ export const latestDraft = (userId: string, organizationId: string): string | un
   findLatest((draft) => draft.userId === userId && draft.organizationId === organizationId)?.[1]
     .about;
 
-/** Removes the free drafts of new records that have been saved. */
-export function dropDraftsOf(saved: ReadonlySet<string>): void {
-  for (const [key, { recordId }] of free) {
-    if (!saved.has(recordId)) continue;
+/** Removes the free drafts of what has been saved. */
+export function dropSavedDrafts(isSaved: (draft: KeptDraft) => boolean): void {
+  for (const [key, draft] of free) {
+    if (!isSaved(draft)) continue;
     free.delete(key);
     localStorage.removeItem(key);
   }

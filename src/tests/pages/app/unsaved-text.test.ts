@@ -256,7 +256,8 @@ test('what a full device has sent to the node doesn’t come back as unsaved', a
 test('a browser that forgot that it removed a draft doesn’t call the text unsaved, or save it twice', async (t) => {
   const { owner, write, openWindow, records } = await openOrganization(t, browser);
   const clerk = { name: 'Clerk', role: 'Clerk', instructions: 'Files the letters' };
-  await write(['ai-employee', 'clerk', clerk]);
+  const packing = { title: 'Packing list', body: 'Tent' };
+  await write(['ai-employee', 'clerk', clerk], ['task', 'packing', packing]);
   const { page, dialog, open, press } = await openWindow(owner, 'notes');
   const draftsIn = (window: Page) =>
     window.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('draft')).length);
@@ -282,10 +283,17 @@ test('a browser that forgot that it removed a draft doesn’t call the text unsa
   await dialog.getByLabel('Teach this employee').fill('Every letter gets a stamp.');
   await press('Submit training');
   await eventually(async () => (await records('ai-training')).length, 1);
+  await open('tasks');
+  await press('Open');
+  await dialog.getByLabel('Details', { exact: true }).fill('Tent\nStove');
+  // What is saved has a colleague's line as well.
+  await write(['task', 'packing', { body: 'Rope\nTent' }]);
+  await press('Save changes');
+  await eventually(async () => (await records('task'))[0]?.values.body, 'Rope\nTent\nStove');
   const drafts = await page.evaluate(() =>
     Object.entries(localStorage).filter(([key]) => key.includes('draft')),
   );
-  assert.equal(drafts.length, 4);
+  assert.equal(drafts.length, 5);
 
   // It may also have forgotten the records, which the node has.
   const next = await openWindow(owner, 'notes', (opened) =>
