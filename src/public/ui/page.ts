@@ -71,6 +71,8 @@ export interface LocalWorkspace {
   readonly kind: string;
   /** The merged log. A change replaces the list; the operations in it never change. */
   readonly ops: readonly WorkspaceOperation[];
+  /** The ids of the operations that the room is known to have. */
+  readonly sent: ReadonlySet<string>;
   /** Tells who is responsible for the fields of a record. */
   readonly standing: StandingOf;
   /**

@@ -14,7 +14,6 @@ type Identity = Pick<WorkspaceState, 'id' | 'secret' | 'name' | 'kind' | 'create
 export const idOf = ({ opId }: WorkspaceOperation): string => opId;
 
 export interface WorkspaceState extends LocalWorkspace, HeldEdits, Authors {
-  readonly sent: ReadonlySet<string>;
   /** How many of the room's envelopes this device has pulled. */
   readonly cursor: number;
   /** How many envelopes the room had at the last pull; missing before the first one. */

@@ -114,8 +114,12 @@ export function judge(versions: RecordVersions, workspace: LogWithWriters, field
       return edits[last?.by ?? -1];
     };
 
+    /** A row moves only into an empty place. What somebody had removed there before is no question. */
+    const isMovedHere = isOfKind(editOf(shown), 'moved');
+
     const isOpen = (line: Line): boolean =>
       line.by >= common &&
+      !(isMovedHere && line.replacedBy.length > 0) &&
       !isReplaced(line) &&
       // Whoever has chosen their own text has a later line for it.
       !line.replacedBy.some((by) => decides(by) && isBy(by, line)) &&

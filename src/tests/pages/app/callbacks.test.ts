@@ -24,7 +24,7 @@ function openPage(role: Role, answer: (path: string, body: Fields) => Fields = (
   const ops: readonly WorkspaceOperation[] = [];
   const identity = { id: randomUUID(), name: 'Makers', kind: 'business', secret: '' };
   const { standing } = nodesOwn(ops);
-  const workspace = { ...identity, ops, standing, writerOf: () => '' };
+  const workspace = { ...identity, ops, sent: new Set<string>(), standing, writerOf: () => '' };
   const state = { active: workspace };
   const account = {
     user: { id: 'robin' },

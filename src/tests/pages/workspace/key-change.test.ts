@@ -112,7 +112,7 @@ test('what merges versions is held for nobody when the key changes', (t) =>
     for (const window of [ben, anna]) assert.deepEqual(linesAt(window), all);
   }));
 
-test('a row that was held while somebody else filled its place moves on like any other', () =>
+test('a row that somebody types while the key changes stays whole, and moves on like any other', () =>
   withNode(async (node, changeKey) => {
     const [anna, ben] = [1, 2].map(() => makeDevice().open(node.address, under(oldKey)));
     assert(anna && ben);
@@ -127,13 +127,15 @@ test('a row that was held while somebody else filled its place moves on like any
       );
     await write(ben, { A1: 'Item' });
     for (const { sync } of [ben, anna]) assert.equal(await sync.catchUp(), true);
-    await write(anna, { A2: 'Keys', B2: '14.70' });
-    await write(ben, { A2: 'Rope', C2: '3.10' });
-    assert.equal(await ben.sync.catchUp(), true);
+    // Before she has written the amount, there is a new key. Then somebody else is the first to fill the row.
+    await write(anna, { A2: 'Keys' });
     await changeKey();
     for (const window of [anna, ben]) takeNewKey(window);
     for (const { sync } of [anna, ben]) assert.equal(await sync.catchUp(), true);
-    assert.equal(heldEdits(anna.workspace()).length, 2);
+    assert.equal(heldEdits(anna.workspace()).length, 1);
+    await write(anna, { B2: '14.70' });
+    await write(ben, { A2: 'Rope', C2: '3.10' });
+    for (const { sync } of [ben, anna]) assert.equal(await sync.catchUp(), true);
     await anna.store.reviewHeldEdits(anna.workspace(), 'reapply');
     for (const { sync } of [anna, ben]) assert.equal(await sync.catchUp(), true);
     for (const { workspace, conflicts } of [anna, ben]) {
