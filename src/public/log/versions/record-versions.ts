@@ -12,7 +12,7 @@ import { isWritten } from './written-fields.js';
 const MOST_FIELDS = 150;
 
 /** A status is never merged, but whoever writes one has to say what they had seen. It may be another day's by now. */
-const isNoted = (field: string): boolean => isWritten(field) || field === 'status';
+export const isNoted = (field: string): boolean => isWritten(field) || field === 'status';
 
 export interface RecordVersions extends Ancestry {
   /** The versions that stand side by side, the latest first: the writer of none had seen the others. */

@@ -204,7 +204,10 @@ export function makeRoom(
     const isOver: Test = ({ entityId }) => texts.some((edit) => edit.entityId === entityId);
     for (const edit of isWaiting ? fillingIn(editsInRow(staying, place)) : [])
       if (!isOver(edit)) changes.push({ ...changeIn(row, edit, ''), parents: [] });
-    for (const edit of edits) {
+    // So does what its member has typed over since.
+    const cells = new Set(edits.map(({ entityId }) => entityId));
+    const replaced = [...held.keys()].filter(({ entityId }) => cells.has(entityId));
+    for (const edit of new Set([...edits, ...replaced])) {
       const change = changeIn(next ?? row, edit, moveText(valueOf(edit), row, next ?? row));
       if (held.has(edit)) held.set(edit, { ...edit, ...change });
       else if (texts.includes(edit)) changes.push({ ...change, moves: edit });

@@ -579,6 +579,25 @@ test('what came while an edit was held is still news to it after a second remova
     assert.deepEqual(missing(last), { 'trip body': 'To the mountains' });
   }));
 
+test('what a member has corrected since a removal stands, whatever they reapply of before', () =>
+  withNode(async (node, changeKey) => {
+    const device = makeDevice();
+    const before = device.open(node.address, under(first));
+    write(before, task('match', { title: 'Match', body: 'Meet at 9' }));
+    await before.sync.syncNow();
+    const held = { title: 'Home match', body: 'Meet at 10\nBring water' };
+    write(device.open(NOWHERE, under(first)), task('match', held));
+    const window = await openAfterRemoval(node, changeKey, device);
+    device.time = () => Date.now() + 60_000;
+    write(window, task('match', { body: 'Meet at 8' }));
+    await reapply(window);
+    assert.deepEqual(records(window).match, {
+      title: 'Home match',
+      body: 'Meet at 8\nBring water',
+    });
+    assert.deepEqual(missing(window), { 'match body': held.body });
+  }));
+
 test('held edits go in in the order in which they were written, whatever was held first', () =>
   withNode(async (node, changeKey) => {
     const device = makeDevice();

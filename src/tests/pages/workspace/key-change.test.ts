@@ -114,7 +114,10 @@ test('what merges versions is held for nobody when the key changes', (t) =>
 
 test('a row that somebody types while the key changes stays whole, and moves on like any other', () =>
   withNode(async (node, changeKey) => {
-    const [anna, ben] = [1, 2].map(() => makeDevice().open(node.address, under(oldKey)));
+    const device = makeDevice();
+    const [anna, ben] = [device, makeDevice()].map((each) =>
+      each.open(node.address, under(oldKey)),
+    );
     assert(anna && ben);
     const write = ({ store, workspace }: Window, texts: Readonly<Record<string, string>>) =>
       store.append(
@@ -125,25 +128,36 @@ test('a row that somebody types while the key changes stays whole, and moves on 
           patch: { sheetId: 'cash', address, value },
         })),
       );
-    await write(ben, { A1: 'Item' });
+    await write(ben, { A1: 'Item', B1: 'Paid' });
     for (const { sync } of [ben, anna]) assert.equal(await sync.catchUp(), true);
-    // Before she has written the amount, there is a new key. Then somebody else is the first to fill the row.
-    await write(anna, { A2: 'Keys' });
+    // Before she has written the receipt, there is a new key. Then somebody else is the first to fill the row.
+    await write(anna, { B1: 'Pay', A2: 'Keys', B2: '40.10' });
+    anna.edit('trip', 'At 10');
     await changeKey();
     for (const window of [anna, ben]) takeNewKey(window);
     for (const { sync } of [anna, ben]) assert.equal(await sync.catchUp(), true);
-    assert.equal(heldEdits(anna.workspace()).length, 1);
-    await write(anna, { B2: '14.70' });
-    await write(ben, { A2: 'Rope', C2: '3.10' });
+    assert.equal(heldEdits(anna.workspace()).length, 4);
+    // She corrects herself before she looks at what is held.
+    device.time = () => Date.now() + 60_000;
+    await write(anna, { B1: 'Euros', B2: '14.70', C2: 'R1' });
+    anna.edit('trip', 'At 8');
+    await write(ben, { A2: 'Rope', C2: 'R2' });
     for (const { sync } of [ben, anna]) assert.equal(await sync.catchUp(), true);
     await anna.store.reviewHeldEdits(anna.workspace(), 'reapply');
     for (const { sync } of [anna, ben]) assert.equal(await sync.catchUp(), true);
     for (const { workspace, conflicts } of [anna, ben]) {
       const cells = itemsByType(workspace().ops, 'cell').map(({ values }) => values);
       const texts = cells.map(({ address, value }) => [address, value].join(' ')).sort();
-      assert.deepEqual(texts, ['A1 Item', 'A2 Rope', 'A3 Keys', 'B3 14.70', 'C2 3.10']);
-      assert.deepEqual(conflicts(), []);
+      const rows = ['A2 Rope', 'A3 Keys', 'B3 14.70', 'C2 R2', 'C3 R1'];
+      assert.deepEqual(texts, ['A1 Item', 'B1 Euros', ...rows].sort());
+      assert.deepEqual(
+        conflicts()
+          .map(({ text, present }) => `${text}, ${present}`)
+          .sort(),
+        ['40.10, 14.70', 'At 10, At 8', 'Pay, Euros'],
+      );
     }
+    assert.deepEqual(titles(ben), new Set(['At 8']));
   }));
 
 test('what a restored node had lost before the key changed comes back, and undoes nothing', () =>
