@@ -403,6 +403,20 @@ test('what a colleague writes while somebody types in the same place is not lost
   await press('Use the later text');
   await notice.waitFor({ state: 'detached' });
 
+  // Whoever has come to an empty cell may look at their keyboard for a minute.
+  await cell('F4').click();
+  await write(cellOf('F4', 'Fay'));
+  await shows('F4', 'Fay');
+  await page.evaluate(() => {
+    const steady = performance.now.bind(performance);
+    performance.now = () => steady() + 60_000;
+  });
+  await keys('G', 'u', 's', 'Enter');
+  await press('Choose one');
+  await eventually(() => dialog.locator('.output').allInnerTexts(), ['Gus', 'Fay']);
+  await press('Use the later text');
+  await notice.waitFor({ state: 'detached' });
+
   // A text that a colleague has just taken back isn't what the next one is made from, though it reads the same.
   await write(cellOf('A6', ''));
   await shows('A6', '');
