@@ -165,6 +165,7 @@ export function makeDevice(): Device {
         notify: (message) => messages.push(message),
         origin,
         inTurn: (work) => this.inTurn(work),
+        now: () => this.time(),
         clock,
         status: {
           setSync: (...status) => {
