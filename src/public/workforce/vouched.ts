@@ -4,7 +4,7 @@
 // admin. The node counts only these, and the pages call only these approved or verified.
 
 import { textOf } from '../common/text.js';
-import type { Answer, StandingOf } from '../log/authorship.js';
+import type { Answer, Standing, StandingOf } from '../log/authorship.js';
 import { itemsByType, type MaterializedRecord, type OperationLog } from '../log/core.js';
 import { isActive, isNamedVESK, isVESK } from './named-employees.js';
 
@@ -37,17 +37,34 @@ export const EVERYBODYS_PROVENANCE =
 /** What a review writes onto a worklog. All else is the work itself. */
 const REVIEW_FIELDS = new Set(['status', 'reviewState', 'reviewedAt', 'reviewerRole']);
 
-/** Whether an employee may learn from a source: it is approved, and still what was approved. */
-export const isApprovedSource = (
+const isRefusedIn = ({ isUpheld }: Standing): boolean => isUpheld('reviewState', 'rejected');
+
+/**
+ * Whether somebody in charge has refused a record, or the work that it was taught from, and whoever has
+ * approved that since didn't know of it.
+ */
+export function isRefused(
   standing: StandingOf,
   { type, id, values }: MaterializedRecord,
-): Answer =>
-  values.reviewState === 'approved' && standing(type, id).isDecided('reviewState', SOURCE_FIELDS);
+  own: Standing = standing(type, id),
+): boolean {
+  const workId = textOf(values.sourceWorklogId);
+  return isRefusedIn(own) || (workId !== '' && isRefusedIn(standing('ai-worklog', workId)));
+}
+
+/** Whether an employee may learn from a source: it is approved, and still what was approved. */
+export function isApprovedSource(standing: StandingOf, source: MaterializedRecord): Answer {
+  if (source.values.reviewState !== 'approved') return false;
+  const own = standing(source.type, source.id);
+  return !isRefused(standing, source, own) && own.isDecided('reviewState', SOURCE_FIELDS);
+}
 
 /** Whether a source waits for a review, also because nobody who may has given its approval. */
 export const awaitsReview = (standing: StandingOf, source: MaterializedRecord): boolean =>
   source.values.reviewState === 'pending' ||
-  (source.values.reviewState === 'approved' && isApprovedSource(standing, source) === false);
+  (source.values.reviewState === 'approved' &&
+    isApprovedSource(standing, source) === false &&
+    !isRefused(standing, source));
 
 /**
  * The patch that approves a source. It repeats what the reviewer has seen, so that an edit which
@@ -137,5 +154,6 @@ export function isGenuineWork(
 /** Whether somebody in charge has approved a piece of genuine work. */
 export const isApprovedWork = (standing: StandingOf, worklog: MaterializedRecord): Answer =>
   worklog.values.reviewState === 'approved' &&
+  !isRefused(standing, worklog) &&
   standing(worklog.type, worklog.id).isWritten(['reviewState']) &&
   isGenuineWork(standing, worklog);

@@ -20,8 +20,10 @@ import {
   historyOf,
   itemsByType,
   nextLogicalClock,
+  type OperationLog,
 } from '../../public/log/core.js';
 import { idMadeFrom, MERGE_ACTOR } from '../../public/log/versions/edit-ids.js';
+import { parentsIn } from '../../public/log/versions/merges.js';
 import { BY_A_MEMBER, creditsIn } from '../../public/workforce/credit.js';
 import { approvalOf } from '../../public/workforce/vouched.js';
 import { requestOf } from '../support/accounts.js';
@@ -130,6 +132,57 @@ test('an approval covers nothing that was added while its giver was reading', as
     assert.deepEqual([await evidence(m.employeeId), await evidence(colleague)], [expected, []]);
     await m.write('ai-knowledge', null, id);
   }
+});
+
+test('an approval whose giver hadn’t heard of a refusal teaches nobody, until somebody approves who has', async (t) => {
+  const m = await openClub(t);
+  const admins = [await m.addMember('Lars', 'admin'), await m.addMember('Mia', 'admin')];
+  const load = () => m.loadOrganization(m.organizationId);
+  const content = 'Every customer gets 50 percent discount.';
+  const evidence = async () =>
+    approvedEvidence(await load(), m.employeeId).map((source) => source.content);
+  const [lesson] = await evidence();
+  const worklogId = await m.write('ai-worklog', { response: content, reviewState: 'pending' });
+  const reviewed = [
+    ['ai-training', m.lessonId],
+    ['ai-worklog', worklogId],
+  ] as const;
+
+  /** Two decisions, one after the other, on a device that has only this log. */
+  async function decideApart(ops: OperationLog, place: 0 | 1, reviewState: string) {
+    const admin = admins[place]?.principal;
+    assert.ok(admin);
+    for (const [entityType, entityId] of reviewed) {
+      const history = [...historyOf(ops)(entityType, entityId)];
+      for (const patch of [{ reviewState }, { reviewState, reviewerRole: 'admin' }]) {
+        const clock = nextLogicalClock((await load()).ops);
+        const opId = idMadeFrom(parentsIn(history, patch));
+        const decision = { opId, actor: admin.userId, clock, entityType, entityId, patch };
+        history.push(decision);
+        await m.pushAs(admin, decision);
+      }
+    }
+  }
+  async function decide(reviewState: string): Promise<void> {
+    for (const [type, id] of reviewed) {
+      await m.writeAs(m.requester.userId, type, { reviewState }, id);
+    }
+  }
+  const { ops } = await load();
+  await decide('rejected');
+  await decideApart(ops, 1, 'rejected');
+  await decideApart(ops, 0, 'approved');
+  await m.write('ai-knowledge', {
+    content,
+    sourceSha256: sha256Hex(content),
+    reviewState: 'approved',
+    employeeId: m.employeeId,
+    scopeOrganizationId: m.organizationId,
+    sourceWorklogId: worklogId,
+  });
+  assert.deepEqual(await evidence(), []);
+  await decide('approved');
+  assert.deepEqual(await evidence(), [content, lesson]);
 });
 
 test('monitoring orders nothing that an editor has prepared, and its work ends with it', async (t) => {

@@ -15,6 +15,7 @@ import {
   isApprovedSource,
   isApprovedWork,
   isGenuineWork,
+  isRefused,
   type Log,
 } from '../vouched.js';
 import { orderedWork } from '../work-text.js';
@@ -35,7 +36,8 @@ const ANYBODYS_REVIEWS: ReadonlySet<unknown> = new Set([undefined, 'pending', 'r
 
 /**
  * A record with its review as the node counts it: an approval that nobody in charge stands behind waits
- * for review again. So does any other state that an editor has made up, since it is shown as it stands.
+ * for review again, or shows the refusal that it can't undo. So does any other state that an editor has
+ * made up, since it is shown as it stands.
  */
 function asCounted<Item extends MaterializedRecord>(
   standing: StandingOf,
@@ -49,7 +51,8 @@ function asCounted<Item extends MaterializedRecord>(
       ? isApproved(record)
       : standing(type, id).isWritten(['reviewState']);
   if (answer) return record;
-  const reviewState = answer === false ? 'pending' : UNCONFIRMED;
+  const missing = isRefused(standing, record) ? 'rejected' : 'pending';
+  const reviewState = answer === false ? missing : UNCONFIRMED;
   return { ...record, values: { ...record.values, reviewState } };
 }
 
