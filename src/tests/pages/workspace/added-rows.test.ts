@@ -501,7 +501,9 @@ test('a row that has to move on again and again is there for everybody each time
         ({ patch }) => patch?.address === `A${row}` || patch?.address === `B${row}`,
       );
       await sync.catchUp();
-      makeRoom(workspace(), added, { replace: store.replaceUnsent, now: Date.now });
+      // Another window of her browser was the first there.
+      const taken = added.map((each) => ({ ...each, first: ops.at(-1) }));
+      makeRoom(workspace(), taken, { replace: store.replaceUnsent, now: Date.now });
       await sync.catchUp();
       await other.sync.catchUp();
       assert.deepEqual(rowsIn(other), { 1: 'A:Item', [row + 1]: 'A:Tea B:2.00' });
