@@ -706,7 +706,9 @@ test('edits that a key change caught unsent wait for their member, then win', ()
     one.edit('fence', 'Paint it blue');
     const other = device.open(node.address, { secret });
     other.edit('gate', 'Oil the gate');
-    const colleague = makeDevice().open(node.address, { secret });
+    node.members.set('ben', 'editor');
+    const userId = '0b0b0b0b-1111-4111-8111-111111111111';
+    const colleague = makeDevice().open(node.address, { secret, member: 'ben', userId });
     await colleague.sync.syncNow();
     for (let index = 0; index < 9; index += 1) colleague.edit('fence', `Colour ${index}`);
     await colleague.sync.syncNow();
@@ -728,7 +730,7 @@ test('edits that a key change caught unsent wait for their member, then win', ()
     other.store.useMemberships([membershipOf({ secret })], ANNA);
     assert.equal(other.workspace().keyEpoch, 2);
     // An edit made before the room is here again is newer than what the room holds.
-    colleague.store.useMemberships([membership], ANNA);
+    colleague.store.useMemberships([membership], userId);
     colleague.edit('fence', 'Colour 9');
     await colleague.sync.syncNow();
     await other.sync.syncNow();
