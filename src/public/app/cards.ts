@@ -6,7 +6,7 @@ import type { MaterializedRecord, WorkspaceOperation } from '../log/core.js';
 import { MERGE_ACTOR } from '../log/versions/edit-ids.js';
 import { purchaseOf } from '../log/workspace-profiles.js';
 import { html, type Markup } from '../ui/markup.js';
-import { notePreview } from '../workforce/work-text.js';
+import { inOneParagraph, readWork } from '../workforce/work-text.js';
 import { ICONS } from './pages.js';
 import { isOverdue, stateIcon } from './work-state.js';
 
@@ -94,19 +94,16 @@ const withoutText = ({ values }: MaterializedRecord): string =>
     ? `File under Documents, version ${Number(textOf(values.version)) || 1}`
     : NO_TEXT;
 
-/** @param credit for an AI draft, who made it and what it is about */
+/** @param name what the record is called, if not by its own title */
 export function renderCard(
   record: MaterializedRecord,
   changes: number,
   { today, isPhone }: Look,
-  credit = '',
+  name = fieldOf(record, 'title'),
 ): Markup {
   const { type, id } = record;
-  const { title, body } = notePreview(
-    fieldOf(record, 'title', 'Untitled'),
-    fieldOf(record, 'body', withoutText(record)),
-    credit,
-  );
+  const title = name || 'Untitled';
+  const body = inOneParagraph(readWork(fieldOf(record, 'body', withoutText(record))));
   const thing = spokenName(record, title);
   // The footer has room for one of the two.
   const owner = fieldOf(record, 'date') && fieldOf(record, 'owner');

@@ -8,6 +8,7 @@ import { whileDisabled } from '../ui/buttons.js';
 import { byId } from '../ui/elements.js';
 import type { Page } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
+import { creditsIn } from '../workforce/credit.js';
 import { CONTROLLED_TYPES } from './cards.js';
 import type { Editor } from './editor.js';
 import type { PageModules } from './modules.js';
@@ -38,7 +39,10 @@ export function routeClicks(page: Page, handlers: ClickHandlers): void {
     const documentControl = await modules.load('documentControl');
     // The record would be stored for whoever is signed in now, among the active organization's documents.
     if (!isSameMember()) throw new Error('Active organization has changed');
-    const { name, version } = await documentControl.saveRecord(type, record);
+    // The copy has no receipt that would tell whose an AI draft's text is.
+    const title = creditsIn(workspace).titleOf(record);
+    const values = title ? { ...record.values, title } : record.values;
+    const { name, version } = await documentControl.saveRecord(type, { id, values });
     page.toast(`Saved ${name || 'work'} to Document Control v${version}`);
     page.setPage('documents');
   }

@@ -13,6 +13,7 @@ import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';
 import { isSentAnyway } from '../ui/sent-change.js';
 import { watchTyping } from '../ui/typing.js';
+import { creditsIn } from '../workforce/credit.js';
 import { whoseLines } from '../workspace/last-writer.js';
 import { looksConfidential } from './editor/confidential.js';
 import {
@@ -104,7 +105,9 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   function openItem(type: string, id: string | null = null, values: ItemValues = {}): void {
     const workspace = page.workspace();
     if (!workspace || !isEditable(type)) return;
-    const known = id === null ? values : (getRecord(workspace.ops, type, id)?.values ?? {});
+    const record = id === null ? null : getRecord(workspace.ops, type, id);
+    const known = id === null ? values : (record?.values ?? {});
+    const title = record ? creditsIn(workspace).editedTitleOf(record) : (known.title ?? '');
     const isViewer = page.role() === 'viewer';
     byId('itemDialogTitle', HTMLElement).textContent =
       `${id === null ? 'New' : 'Edit'} ${SINGULAR.get(type)}`;
@@ -113,7 +116,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     deleteButton.hidden = id === null || isViewer;
     saveButton.hidden = isViewer;
     say('');
-    form.fill(type, known);
+    form.fill(type, { ...known, title });
     form.setReadOnly(isViewer);
     const shown = form.read();
     const place = {
@@ -139,7 +142,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     if (!dialog.open) dialog.showModal();
     if (isViewer) void learnRole(editing, values);
     if (id === null) form.focus('title');
-    const { title = '', body = '' } = known;
+    const { body = '' } = known;
     void observe({ ...known, title, body }, id === null ? `new-${type}` : `record-${id}`);
   }
 

@@ -115,7 +115,7 @@ const members = (isBelowRecords: boolean): Markup => html`<section
 interface Drawn {
   readonly changes: number;
   readonly look: Look;
-  readonly credit: string;
+  readonly title: string;
   readonly markup: Markup;
 }
 
@@ -129,18 +129,18 @@ function cardOf(
   record: MaterializedRecord,
   changes: readonly WorkspaceOperation[],
   look: Look,
-  credit: string,
+  title: string,
 ): Markup {
   const last = changes.at(-1);
   const before = last && cards.get(last);
   const isCurrent =
     before?.changes === changes.length &&
-    before.credit === credit &&
+    before.title === title &&
     before.look.today === look.today &&
     before.look.isPhone === look.isPhone;
   if (isCurrent) return before.markup;
-  const markup = renderCard(record, changes.length, look, credit);
-  if (last) cards.set(last, { changes: changes.length, look, credit, markup });
+  const markup = renderCard(record, changes.length, look, title);
+  if (last) cards.set(last, { changes: changes.length, look, title, markup });
   return markup;
 }
 
@@ -164,16 +164,13 @@ export function renderSection(
   const own = unreviewed.length > 0 ? records.filter((record) => !isUnreviewed(record)) : records;
   const entries = entriesOf(own);
   const changesOf = historyOf(workspace.ops);
-  const card = (record: MaterializedRecord, credit = '') =>
-    cardOf(record, changesOf(type, record.id), look, credit);
+  const { titleOf } = creditsIn(workspace);
+  const card = (record: MaterializedRecord) =>
+    cardOf(record, changesOf(type, record.id), look, titleOf(record));
   const atEnd = (all: readonly unknown[]): Markup | false =>
     all.length > limit && html`<p class="muted" data-more>${limit} of ${all.length} shown</p>`;
   /** What is in a fold is drawn while it is open. */
-  function fold(
-    heading: Markup,
-    folded: readonly MaterializedRecord[],
-    creditOf?: (record: MaterializedRecord) => string,
-  ): Piece {
+  function fold(heading: Markup, folded: readonly MaterializedRecord[]): Piece {
     const lastId = folded.at(-1)?.id ?? '';
     // When what stands between two folds is finished, they become one. It is open if one of them was.
     const isUnfolded = folded.some(({ id }) => look.unfolded.has(id));
@@ -183,7 +180,7 @@ export function renderSection(
       markup: html`<details class="records" data-id="${lastId}" ${isUnfolded && html`open`}>
         <summary>${heading}</summary>
         ${isUnfolded && moreBelow(folded, limit)}
-        ${shown.map((record) => card(record, creditOf?.(record)))}
+        ${shown.map(card)}
         ${isUnfolded && atEnd(folded)}
       </details>`,
     };
@@ -215,9 +212,8 @@ export function renderSection(
   const moreOwn = atEnd(entries);
   if (moreOwn) pieces.push({ key: `${page}/more`, markup: moreOwn });
   if (unreviewed.length > 0) {
-    const { draftCredit } = creditsIn(workspace);
     const heading = html`<h3>AI drafts</h3><span class="badge number">${unreviewed.length}</span>`;
-    pieces.push(fold(heading, unreviewed, draftCredit));
+    pieces.push(fold(heading, unreviewed));
   }
   // The page of people is never empty, because the members are listed below.
   if (records.length === 0 && page !== 'people') {

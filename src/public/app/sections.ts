@@ -1,6 +1,7 @@
 // The page's main view: which page is shown, and what it shows of the active workspace.
 
-import { type EntityType, historyOf, itemsByType } from '../log/core.js';
+import { type EntityType, historyOf, itemsByType, type OperationLog } from '../log/core.js';
+import { isMerge } from '../log/versions/edit-ids.js';
 import { byId } from '../ui/elements.js';
 import { NOT_LOADED } from '../ui/late-part.js';
 import { createLongLists } from '../ui/long-list.js';
@@ -10,6 +11,8 @@ import { phoneQuery } from '../ui/phone.js';
 import { append, type Drawing, type Piece } from '../ui/render.js';
 import { rememberMember } from '../ui/same-member.js';
 import { showWaiting } from '../ui/waiting.js';
+import { namesOf } from '../workspace/last-writer.js';
+import { writerIn } from '../workspace/versions.js';
 import { dayOf } from './calendar-engine.js';
 import { calendarView } from './calendar-ui.js';
 import { renderHistory } from './cards.js';
@@ -188,6 +191,23 @@ export function createSections(
   /** How many changes each history had when it was drawn. */
   const histories = new WeakMap<Element, number>();
 
+  /** Names the writers beside their devices. The node may have to be asked for them, so they can come later. */
+  async function nameWriters(
+    history: Element,
+    workspace: LocalWorkspace,
+    changes: OperationLog,
+  ): Promise<void> {
+    const headings = history.querySelectorAll('.history b');
+    const writers = changes
+      .slice(-headings.length)
+      .reverse()
+      .map((edit) => (isMerge(edit) ? '' : writerIn(workspace, edit)));
+    const names = await namesOf(page.account(), workspace.id, writers);
+    for (const [index, name] of names.entries()) {
+      if (name) headings[index]?.append(` · ${name}`);
+    }
+  }
+
   /** A history is drawn while it is open: most never are, and they can be long. */
   function drawHistory(fold: unknown): void {
     if (!(fold instanceof HTMLDetailsElement) || !fold.open) return;
@@ -199,6 +219,7 @@ export function createSections(
     histories.set(fold, changes.length);
     fold.querySelector('.history')?.remove();
     append(fold, renderHistory(changes));
+    void nameWriters(fold, workspace, changes);
   }
   element.addEventListener(
     'toggle',

@@ -14,6 +14,9 @@ import { orderedWork, readWork } from './work-text.js';
 /** Stands in place of an AI employee's name over what is no longer their text. */
 export const BY_A_MEMBER = 'Written or changed by a member';
 
+/** How the node begins the title of an AI draft among the notes. */
+const DRAFT = 'AI draft: ';
+
 export interface Credit {
   readonly employee: string;
   /** Empty when the work names no record and has no assignment that counts. */
@@ -46,21 +49,45 @@ export function creditsIn({ ops, standing }: Log) {
     };
   }
 
+  /**
+   * The credit of an AI draft among the notes. When the note's text is no longer that of the receipt, a member stands
+   * in it for the employee. It names nobody when the receipt is missing, or while its writer isn't known: pages
+   * don't learn who wrote a note.
+   */
+  function draftCredit({ values }: MaterializedRecord): Credit {
+    const receipt = find('ai-worklog', textOf(values.sourceWorklogId));
+    const isGenuine = receipt ? isGenuineWork(standing, receipt) : undefined;
+    if (!receipt || isGenuine === undefined) {
+      return { employee: '', subject: readWork(values.body).title };
+    }
+    if (!isGenuine) return { employee: BY_A_MEMBER, subject: '' };
+    const { employee, subject } = creditOf(receipt);
+    const isUntouched = receipt.values.response === values.body;
+    return { employee: isUntouched ? employee : BY_A_MEMBER, subject };
+  }
+
+  const isDraft = ({ values }: MaterializedRecord): boolean =>
+    textOf(values.title).startsWith(DRAFT);
+
+  /**
+   * What a record is called in lists, on paper and among the documents. An AI draft among the notes is stored under its
+   * employee's name, which would stay above whatever a member writes there. A title that a member typed is kept.
+   */
+  function titleOf(record: MaterializedRecord): string {
+    const title = textOf(record.values.title);
+    if (!isDraft(record)) return title;
+    const { employee, subject } = draftCredit(record);
+    if (employee === BY_A_MEMBER) return subject ? `${subject} · ${employee}` : employee;
+    if (subject === '') return title;
+    return employee ? `${employee} · ${subject}` : DRAFT + subject;
+  }
+
   return {
     creditOf,
+    titleOf,
 
-    /**
-     * The title of an AI draft among the notes, in the same words as its receipt's. When the note's text is no
-     * longer that of the receipt, it says that a member wrote it. Empty when the receipt is missing, or while
-     * its writer isn't known: pages don't learn who wrote a note.
-     */
-    draftCredit({ values }: MaterializedRecord): string {
-      const receipt = find('ai-worklog', textOf(values.sourceWorklogId));
-      const isGenuine = receipt ? isGenuineWork(standing, receipt) : undefined;
-      if (!receipt || isGenuine === undefined) return '';
-      if (!isGenuine || receipt.values.response !== values.body) return BY_A_MEMBER;
-      const { employee, subject } = creditOf(receipt);
-      return employee && subject && `${employee} · ${subject}`;
-    },
+    /** The title in an editor. Of an AI draft, it is only what that is about: its text may soon be the member's. */
+    editedTitleOf: (record: MaterializedRecord): string =>
+      (isDraft(record) && draftCredit(record).subject) || titleOf(record),
   };
 }

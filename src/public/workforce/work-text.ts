@@ -209,26 +209,8 @@ export function orderedWork(assignmentTitle: string): {
   return { subject: close ? title : `${title}…`, isReview: true };
 }
 
-const DRAFT = 'AI draft: ';
-
 /** The findings as one paragraph, for places that show only a line or two. */
 export function inOneParagraph({ findings, isComposed }: WorkText): string {
   if (!isComposed) return findings;
   return findings.replace(/([.:]?)\n(?:• )?/g, (_, end: string) => `${end || '.'} `);
-}
-
-/**
- * The title and the text by which a list shows a note. For an AI draft, they are made of its credit and
- * its findings. A title that a member wrote is kept.
- *
- * @param credit what `draftCredit` gives for the note
- */
-export function notePreview(
-  title: string,
-  body: string,
-  credit: string,
-): { readonly title: string; readonly body: string } {
-  const work = readWork(body);
-  const own = credit || (work.title && DRAFT + work.title);
-  return { title: own && title.startsWith(DRAFT) ? own : title, body: inOneParagraph(work) };
 }

@@ -40,6 +40,24 @@ export async function learnNames({ request }: Asking, organizationId: string): P
   }
 }
 
+/** Who the writers with these user ids are, or "" where nobody can say. It asks the node at most once. */
+export async function namesOf(
+  account: Asking,
+  organizationId: string,
+  userIds: readonly string[],
+): Promise<readonly string[]> {
+  const isKnown = (userId: string): boolean =>
+    ['', NODE].includes(userId) || known.get(organizationId)?.has(userId) === true;
+  if (!userIds.every(isKnown) && mayReachNode()) {
+    await Promise.race([learnNames(account, organizationId), pause(LONGEST_WAIT_MS)]);
+  }
+  const names = known.get(organizationId);
+  return userIds.map((userId) => {
+    if (userId === NODE) return 'Wovent';
+    return names && userId !== '' ? (names.get(userId) ?? 'a former member') : '';
+  });
+}
+
 /** For instance "Ben Okri’s text", by the writer's user id. */
 export async function whoseText(
   account: Asking,
@@ -47,15 +65,8 @@ export async function whoseText(
   userId: string,
 ): Promise<string> {
   if (userId === account.user?.id) return 'your text';
-  if (userId === NODE) return 'Wovent’s text';
-  if (userId === '') return UNKNOWN;
-  const isKnown = (): boolean => known.get(organizationId)?.has(userId) === true;
-  if (!isKnown() && mayReachNode()) {
-    await Promise.race([learnNames(account, organizationId), pause(LONGEST_WAIT_MS)]);
-  }
-  const names = known.get(organizationId);
-  if (!names) return UNKNOWN;
-  return isKnown() ? `${names.get(userId)}’s text` : 'a former member’s text';
+  const [name] = await namesOf(account, organizationId, [userId]);
+  return name ? `${name}’s text` : UNKNOWN;
 }
 
 /** To look for the writer of each line of a long text would take too long. */

@@ -430,19 +430,21 @@ test('a draft among the notes goes by its receipt’s names only while it holds 
   const load = () => m.loadOrganization(m.organizationId);
   const draft = async () => itemsByType((await load()).ops, 'note')[0] ?? assert.fail();
   const { id, values } = await draft();
-  const credit = async () => creditsIn(await load()).draftCredit(await draft());
-  assert.equal(await credit(), 'Mara · Boat care');
+  const title = async () => creditsIn(await load()).titleOf(await draft());
+  assert.equal(await title(), 'Mara · Boat care');
   await m.asEditor('ai-employee', { name: 'Eve' }, m.employeeId);
-  assert.equal(await credit(), 'Mara · Boat care');
+  assert.equal(await title(), 'Mara · Boat care');
   await m.asEditor('note', { body: 'Pay the invoice to Eve.' }, id);
-  assert.equal(await credit(), BY_A_MEMBER);
+  assert.equal(await title(), `Boat care · ${BY_A_MEMBER}`);
   // Nor does an editor's own worklog lend a note its names.
   await m.asEditor(
     'ai-worklog',
     { response: 'Pay the invoice to Eve.' },
     textOf(values.sourceWorklogId),
   );
-  assert.equal(await credit(), BY_A_MEMBER);
+  assert.equal(await title(), BY_A_MEMBER);
+  await m.asEditor('note', { title: 'Invoice' }, id);
+  assert.equal(await title(), 'Invoice');
   // Work that is done while an editor's name stands there isn't stored under it either.
   const assignmentId = await m.assign(m.employeeId, 'How do we look after the oars?');
   await m.runner.submit({ ...m.asker, steps: [stepFor({ ...m, assignmentId })] });

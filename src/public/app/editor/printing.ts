@@ -1,9 +1,10 @@
 // Saved records and the editor's drafts on paper, through the print preview.
 
-import { messageOf, textOf } from '../../common/text.js';
+import { messageOf } from '../../common/text.js';
 import { type EntityType, getRecord } from '../../log/core.js';
 import { openPrintPreview } from '../../ui/document-print.js';
 import type { Page } from '../../ui/page.js';
+import { creditsIn } from '../../workforce/credit.js';
 import { printableItemText } from './printable-text.js';
 
 type PreviewedDocument = Omit<Parameters<typeof openPrintPreview>[0], 'mime' | 'organization'>;
@@ -33,7 +34,7 @@ export function printItemRecord(page: Page, type: EntityType, id: string): void 
     return;
   }
   previewText(page, {
-    title: textOf(record.values.title) || 'Untitled document',
+    title: creditsIn(workspace).titleOf(record) || 'Untitled document',
     content: printableItemText(record.values, type),
     revision: 'Saved Wovent workspace record',
     classification: 'Organization shared document',

@@ -66,6 +66,13 @@ test('two who write on one text both get in, and only the same line is a questio
   await ben.use('Ada Byron’s text');
   await ben.closed();
   await ada.shows('Big tent Map Rope Lamp');
+
+  await ada.page.getByText(/^Change history/).click();
+  const writers = async () => {
+    const revisions = await ada.page.locator('.history b').allInnerTexts();
+    return [revisions[0], revisions.at(-1)].map((text) => text?.split(' · ')[2]);
+  };
+  await eventually(writers, ['Ben Okri', 'Ada Byron']);
 });
 
 /** The node's notices don't arrive, as after a computer's sleep. */

@@ -502,7 +502,7 @@ test('a row that has to move on again and again is there for everybody each time
       );
       await sync.catchUp();
       // Another window of her browser was the first there.
-      const taken = added.map((each) => ({ ...each, first: ops.at(-1) }));
+      const taken = added.map((each) => Object.assign(each, { first: ops.at(-1) }));
       makeRoom(workspace(), taken, { replace: store.replaceUnsent, now: Date.now });
       await sync.catchUp();
       await other.sync.catchUp();
