@@ -4,6 +4,7 @@
 import { textOf } from '../../../public/common/text.js';
 import { getRecord, historyOf } from '../../../public/log/core.js';
 import type { Change } from '../../../public/ui/page.js';
+import { heldEdits } from '../../../public/workspace/held-edits.js';
 import type { Window } from './page-device.js';
 import type { Below } from './random-club.js';
 
@@ -54,6 +55,13 @@ export const wordsIn = (text: string): readonly string[] =>
 export function textIn({ workspace }: Window, { record, name }: Field): string {
   const { values } = getRecord(workspace().ops, record.entityType, record.entityId) ?? {};
   return textOf(values?.[name]);
+}
+
+/** What its member sees there: a sheet also shows what is held back for a review, where nothing else stands. */
+export function textSeen(window: Window, field: Field): string {
+  const { entityType, entityId } = field.record;
+  const held = heldEdits(window.workspace()).findLast((edit) => edit.entityId === entityId);
+  return textIn(window, field) || (entityType === 'cell' ? textOf(held?.patch?.[field.name]) : '');
 }
 
 export const isDeleted = ({ workspace }: Window, { record }: Field): boolean =>
