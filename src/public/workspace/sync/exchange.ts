@@ -108,9 +108,9 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<NotShared> {
     );
   }
 
-  /** Those whose place somebody else has filled. Where there is room, they move on with the next pull. */
-  const waitingRows = (): readonly AddedRow[] =>
-    [...new Set(workspace.makers.values())]
+  /** Those whose place somebody else has filled. Where there is room, they move on with the next pull of their member. */
+  const waitingRows = (makers: Iterable<string> = [userId]): readonly AddedRow[] =>
+    [...makers]
       .flatMap((maker) => rowsAddedHere(maker))
       .filter((row) => takenOf([row], []).length > 0);
 
@@ -119,7 +119,8 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<NotShared> {
 
   function withPlace(edits: readonly WorkspaceOperation[]): WorkspaceOperation[] {
     const { ops } = workspace;
-    if (known[0] !== ops) known = [ops, new Set(waitingRows().flatMap((row) => row.edits))];
+    const makers = new Set(workspace.makers.values());
+    if (known[0] !== ops) known = [ops, new Set(waitingRows(makers).flatMap((row) => row.edits))];
     return edits.filter((edit) => !known[1].has(edit));
   }
 
