@@ -43,20 +43,23 @@ const isRefusedIn = ({ isUpheld }: Standing): boolean => isUpheld('reviewState',
  * Whether somebody in charge has refused a record, or the work from which knowledge was taught, and whoever has
  * approved that since didn't know of it.
  */
-export function isRefused(standing: StandingOf, record: MaterializedRecord): boolean {
+export function isRefused(
+  standing: StandingOf,
+  { type, id, values }: MaterializedRecord,
+  own: Standing = standing(type, id),
+): boolean {
   // Any editor can name any work in a lesson, and its next approval repeats that.
-  const workId = record.type === 'ai-knowledge' && vouchedText(standing, record, 'sourceWorklogId');
-  return (
-    isRefusedIn(standing(record.type, record.id)) ||
-    (workId !== false && workId !== '' && isRefusedIn(standing('ai-worklog', workId)))
-  );
+  const isTaught = type === 'ai-knowledge' && own.isWritten(['sourceWorklogId']) === true;
+  const workId = isTaught ? textOf(values.sourceWorklogId) : '';
+  return isRefusedIn(own) || (workId !== '' && isRefusedIn(standing('ai-worklog', workId)));
 }
 
 /** Whether an employee may learn from a source: it is approved, and still what was approved. */
 export function isApprovedSource(standing: StandingOf, source: MaterializedRecord): Answer {
   if (source.values.reviewState !== 'approved') return false;
-  const answer = standing(source.type, source.id).isDecided('reviewState', SOURCE_FIELDS);
-  return answer === true && isRefused(standing, source) ? false : answer;
+  const own = standing(source.type, source.id);
+  const answer = own.isDecided('reviewState', SOURCE_FIELDS);
+  return answer === true && isRefused(standing, source, own) ? false : answer;
 }
 
 /** Whether a source waits for a review, also because nobody who may has given its approval. */
