@@ -61,7 +61,9 @@ function isAdded({ edits, others }: AddedRow, there: Edits): boolean {
   );
   const begun = Math.min(...edits.map(({ clock }) => clock));
   // While a row waits for a place, others go on in the one that stands there.
-  const isNew: Test = ({ entityId }) => {
+  const isNew: Test = ({ entityId, actor }) => {
+    // A device knows its own texts, and the room may have confirmed only a part of an import.
+    if (actor === edits[0]?.actor) return false;
     const first = there.find((each) => each.entityId === entityId && fillingIn([each]).length > 0);
     return first !== undefined && first.clock >= begun;
   };

@@ -273,6 +273,18 @@ test('a row for which a sheet has no place waits whole on its device, and holds 
   });
 });
 
+test('an import of a full sheet reaches everybody, though the room takes it in parts', async () => {
+  await withCashBook({}, async ([anna, ben]) => {
+    const rows = Array.from({ length: 100 }, (_, at) => at + 1);
+    const cells = rows.flatMap((row) => ['A', 'B', 'C', 'D'].map((column) => `${column}${row}`));
+    const [window, other] = [anna.open(true), ben.open(true)];
+    await write(window, Object.fromEntries(cells.map((address) => [address, `in ${address}`])));
+    for (const { sync } of [window, other]) assert.ok(await sync.catchUp());
+    assert.equal(window.shown[0], 'Relay connected');
+    assert.deepEqual(rowsIn(other), rowsIn(window));
+  });
+});
+
 test('of those who wait for a place, each gets one, though all reach for it at once', async (t) => {
   await withCashBook(FULL, async (people) => {
     const windows = people.slice(0, 3).map(({ open }) => open(true));
