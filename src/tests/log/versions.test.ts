@@ -186,6 +186,36 @@ test('a decision for the nothing that stood in a cell at first leaves the other 
   assert.ok(questions.some((each) => each && 'line' in each && each.line === '5'));
 });
 
+test('a merge that has come late shows no text that its writer has left', async () => {
+  const of = (actor: string, clock: number, value: string, opId: string): WorkspaceOperation => ({
+    opId,
+    actor,
+    clock,
+    entityType: 'cell',
+    entityId: 'c',
+    patch: { value },
+  });
+  // The ids say which of two merges comes first, and they are random.
+  for (let round = 0; round < 10; round += 1) {
+    const merges: WorkspaceOperation[] = [];
+    const names = ['Anna', 'Ben', 'Carla', 'Dan'] as const;
+    const [anna, ben, carla, dan] = names.map((name) => of(name, 1, name, idMadeFrom([])));
+    assert(anna && ben && carla && dan);
+    // All others leave the cell to Ben at the same moment, and each device merges what it has heard of by then.
+    const [byAnna, byCarla, byDan] = [anna, carla, dan].map((edit) =>
+      of(edit.actor, 2, 'Ben', idOfDecision([ben, edit])),
+    );
+    assert(byAnna && byCarla && byDan);
+    const some = [anna, ben, dan, byAnna];
+    const known = mergeOperationLogs([...some, carla, byDan, byCarla]);
+    for (const edits of [some, [...some, carla, byDan], [...some, carla, byDan, byCarla]])
+      merges.push(...(await mergesDueIn(mergeOperationLogs(edits))));
+    const all = mergeOperationLogs(known, merges);
+    const merged = mergeOperationLogs(all, await mergesDueIn(all));
+    assert.equal(merged.findLast(({ patch }) => patch?.value !== undefined)?.patch?.value, 'Ben');
+  }
+});
+
 test('a forged merge that somebody takes back from an empty cell is no fault', () => {
   const { edits, write } = openRecord();
   const start = write({});

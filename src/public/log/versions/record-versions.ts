@@ -85,13 +85,15 @@ function findVersions(
     if (isMerge(edit)) merges |= own;
   }
 
+  const shown = new Set([...writings.values()].map(({ places }) => lastOf(places)));
   const heads: number[] = [];
   let covered: Places = 0n;
   for (let left = all & ~stamps; left !== 0n; left &= ~covered) {
     const place = lastOf(left);
     left &= ~only(place);
-    // Two devices can merge the same versions in different orders. Neither of the merges has anything to add.
-    if ((seenBy(place) & ~merges & ~covered) === 0n) continue;
+    // Two devices can merge the same versions in different orders. Neither of the merges has anything to add, but the text of one
+    // that has come too late can still be the one that shows.
+    if ((seenBy(place) & ~merges & ~covered) === 0n && !shown.has(place)) continue;
     heads.push(place);
     covered |= seenBy(place);
   }

@@ -86,10 +86,13 @@ export function choose(slot: Slot, isSeen: IsSeen, table: SlotTable) {
 
 function contestIn(slot: Slot, isSeen: IsSeen, table: SlotTable): Contest | undefined {
   const choice = choose(slot, isSeen, table);
-  if (!choice || choice.standing.length === 1) return undefined;
+  // What its own writer has left doesn't stand there, but is still among the latest.
+  const left = slot.latest.filter((line) => isSeen(line.by) && !choice?.standing.includes(line));
+  if (!choice || choice.standing.length + left.length === 1) return undefined;
   const { shown, standing, isNews } = choice;
   const known = pathTo(shown);
-  const hidden = standing.toReversed().map((line) => {
+  const latestFirst = [...left, ...standing].sort((one, other) => other.by - one.by);
+  const hidden = latestFirst.map((line) => {
     const branch = known.has(line) ? [] : [...pathTo(line, known)];
     for (const each of branch) known.add(each);
     return branch.filter(isNews);

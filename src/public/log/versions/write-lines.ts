@@ -55,6 +55,17 @@ function findReplaced(
     .sort((one, other) => Number(other === line) - Number(one === line));
 }
 
+/**
+ * Notes a decision for a line. Whoever decides against their own text has left it, and it no longer stands beside what others go
+ * on writing there. Since the name of a device can be forged, it stays a question until `judge` knows who has decided.
+ */
+function decideFor({ table, by }: Writing, slot: Slot, line: Line, instead: readonly Line[]): void {
+  const { edits } = table.ancestry;
+  slot.decisions.push({ by, line, instead });
+  const [latest] = instead;
+  if (latest && edits[latest.writer]?.actor === edits[by]?.actor) latest.replacedBy.push(by);
+}
+
 /** Puts the next text, or nothing, into a slot. `chosen` is the line that had this text. */
 function put(
   writing: Writing,
@@ -75,8 +86,7 @@ function put(
   const next = { text, by, writer, after, replacedBy: [] };
   addLine(table, slot, next);
   for (const each of replaced)
-    if (!after.includes(each))
-      slot.decisions.push({ by, line: next, instead: [...pathTo(each, pathTo(next))] });
+    if (!after.includes(each)) decideFor(writing, slot, next, [...pathTo(each, pathTo(next))]);
   return next;
 }
 
@@ -102,7 +112,7 @@ export function decide(writing: Writing, before: Version, text: string): void {
     const [chosen] = instead;
     const { text: other = null } = chosen ?? {};
     if (other !== null && lines.has(other)) put(writing, slot, shown, other, chosen);
-    else if (instead.length > 0) slot.decisions.push({ by, line: shown, instead });
+    else if (instead.length > 0) decideFor(writing, slot, shown, instead);
     isBack &&= instead.length === 0;
   }
   // It had been deleted, and whoever brings it back means it now.

@@ -1400,7 +1400,7 @@ test('forged texts without a common line keep no page waiting', () => {
   assert.ok(performance.now() - start < 3000);
 });
 
-test('the search pauses inside a record, which an editor can fill with conflicts', () => {
+test('the search pauses inside a record, which an editor can fill with conflicts', (t) => {
   const [FIELDS, CHOICES] = [50, 10];
   const ops: WorkspaceOperation[] = [];
   const write = (text: string, ...parents: readonly WorkspaceOperation[]): WorkspaceOperation => {
@@ -1422,6 +1422,9 @@ test('the search pauses inside a record, which an editor can fill with conflicts
     last = write(`other ${count}`, other, one);
   }
   const workspace = newWorkspace({ id: 'o', secret: '', name: '', kind: '', created: 1, ops });
+  let time = 0;
+  // On a fast machine, the whole search would be over before its pause.
+  t.mock.method(performance, 'now', () => (time += 1));
   let pauses = 0;
   conflictsOf(workspace, ANNA, () => {
     pauses += 1;
