@@ -173,7 +173,7 @@ export function appendChanges(
   function idOfNew(change: PartOfChange, place: string): string {
     const { opId, patch, parents, madeFrom = parents, line, moves } = change;
     const own = made.get(place) ?? [];
-    if (opId !== undefined) return idMadeAgain(opId);
+    if (opId !== undefined) return idMadeAgain(opId, workspace.reviewedEdits);
     if (moves) return idOfMove(moves);
     // Only a decision names two: what stood there, and the choice that it is about.
     const [standing, about] = parents ?? [];

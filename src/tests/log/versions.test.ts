@@ -140,6 +140,17 @@ test('what somebody wrote on an edit that was made again later is there at once'
   assert.equal(slotsIn('body').textIn(all), 'Tent\nRope\nMap');
 });
 
+test('an edit that is made again never gets an id that stands for a former one', () => {
+  const { opId } = openRecord().write('Tent', [], 'moved');
+  const settled = [opId];
+  for (let count = 0; count < 40; count += 1) {
+    const id = idMadeAgain(settled.at(-1) ?? '', settled);
+    assert.ok(!settled.includes(id));
+    assert.equal(id.slice(24), opId.slice(24), 'it names the same edits');
+    settled.push(id);
+  }
+});
+
 test('what came before its origin keeps its lines when that arrives together with others', () => {
   const { edits, write } = openRecord();
   const start = write('Tent');

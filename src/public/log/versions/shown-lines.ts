@@ -87,7 +87,7 @@ export function choose(slot: Slot, isSeen: IsSeen, table: SlotTable) {
 function contestIn(slot: Slot, isSeen: IsSeen, table: SlotTable): Contest | undefined {
   const choice = choose(slot, isSeen, table);
   // What its own writer has left doesn't stand there, but is still among the latest.
-  const left = slot.latest.filter((line) => isSeen(line.by) && !choice?.standing.includes(line));
+  const left = slot.latest.filter(({ by, replacedBy }) => isSeen(by) && replacedBy.some(isSeen));
   if (!choice || choice.standing.length + left.length === 1) return undefined;
   const { shown, standing, isNews } = choice;
   const known = pathTo(shown);

@@ -96,7 +96,7 @@ export function makeRoom(
   { replace, now }: { readonly replace: PageStore['replaceUnsent']; readonly now: () => number },
 ): string {
   if (rows.length === 0) return '';
-  const { ops, sent } = workspace;
+  const { ops, sent, reviewedEdits } = workspace;
   const held = new Set(heldEdits(workspace));
   // What somebody has taken back would hide what others have written there.
   const leaving = new Set(rows.flatMap(({ edits }) => edits.filter(({ opId }) => !sent.has(opId))));
@@ -134,7 +134,11 @@ export function makeRoom(
     // Another window still has it where it was. Under the same id, it would move from there again.
     for (const edit of next ? held : [])
       if (cells.has(edit.entityId))
-        movedHeld.set(edit, { ...edit, ...bring(edit), opId: idMadeAgain(edit.opId) });
+        movedHeld.set(edit, {
+          ...edit,
+          ...bring(edit),
+          opId: idMadeAgain(edit.opId, reviewedEdits),
+        });
   }
   replaceHeld(workspace, movedHeld);
   if (unsent.length + changes.length + moves.size > 0) void replace(workspace, unsent, changes);
