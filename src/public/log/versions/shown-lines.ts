@@ -71,28 +71,29 @@ export function choose(slot: Slot, isSeen: IsSeen, table: SlotTable) {
   const standing = standingIn(slot, isSeen, effort);
   const last = standing.at(-1);
   if (!last || standing.length === 1) return last && { shown: last, standing, isNews: () => true };
-  const common = commonOf(standing, slot, effort);
+  // What its own writer has left doesn't count beside the others.
+  const kept = standing.filter(({ leftBy }) => leftBy === undefined || !isSeen(leftBy));
+  const counted = kept.length > 0 ? kept : standing;
+  const common = commonOf(counted, slot, effort);
   // What stood there before the first edit was nothing. Whoever has removed a line and puts it back wants it there.
   const isNews = ({ text, by, after }: Line): boolean =>
     by >= 0 &&
     text !== null &&
     (!isSame(text, common?.text ?? null) || after.some((each) => each.text === null));
-  const others = standing.filter((line) => !isNews(line));
+  const others = counted.filter((line) => !isNews(line));
   const seenByOthers = others.reduce((seen, { by }) => seen | ancestry.seenBy(by), 0n);
-  const news = standing.filter((line) => isNews(line) && !has(seenByOthers, line.by));
-  const shown = (isFreeText(field) && join(news, common, effort)) || (news.at(-1) ?? last);
+  const news = counted.filter((line) => isNews(line) && !has(seenByOthers, line.by));
+  const shown =
+    (isFreeText(field) && join(news, common, effort)) || (news.at(-1) ?? counted.at(-1) ?? last);
   return { shown, standing, isNews };
 }
 
 function contestIn(slot: Slot, isSeen: IsSeen, table: SlotTable): Contest | undefined {
   const choice = choose(slot, isSeen, table);
-  // What its own writer has left doesn't stand there, but is still among the latest.
-  const left = slot.latest.filter(({ by, replacedBy }) => isSeen(by) && replacedBy.some(isSeen));
-  if (!choice || choice.standing.length + left.length === 1) return undefined;
+  if (!choice || choice.standing.length === 1) return undefined;
   const { shown, standing, isNews } = choice;
   const known = pathTo(shown);
-  const latestFirst = [...left, ...standing].sort((one, other) => other.by - one.by);
-  const hidden = latestFirst.map((line) => {
+  const hidden = standing.toReversed().map((line) => {
     const branch = known.has(line) ? [] : [...pathTo(line, known)];
     for (const each of branch) known.add(each);
     return branch.filter(isNews);

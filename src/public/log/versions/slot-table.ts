@@ -17,6 +17,8 @@ export interface Line {
   readonly after: readonly Line[];
   /** The edits that have put something else into the slot. */
   readonly replacedBy: number[];
+  /** The first decision by which its own writer has left it to another line. */
+  leftBy?: number;
 }
 
 /** Where a slot stands from an edit on. */

@@ -39,31 +39,38 @@ export interface Writing {
   readonly isMeant: (line: Line) => boolean;
 }
 
+const isOfSameDevice = ({ table }: Writing, one: number, other: number): boolean =>
+  table.ancestry.edits[one]?.actor === table.ancestry.edits[other]?.actor;
+
 /** What a text replaces that somebody puts where a line stands, if one does. That line comes first. */
 function findReplaced(
-  { table: { isSame, effort }, isSeen, isMeant }: Writing,
+  writing: Writing,
   slot: Slot,
   line: Line | undefined,
   text: string | null,
 ): readonly Line[] {
+  const { table, by, isSeen, isMeant } = writing;
+  const { isSame, effort } = table;
+  // Whoever corrects their own text doesn't bring back what others have left to it, though it may be the same number.
+  const isOwn = line !== undefined && isOfSameDevice(writing, line.writer, by);
   // A line can consist of what several have changed in it.
   const here = line ? [line, ...line.after] : [];
   const isReplaced = (each: Line): boolean =>
     here.includes(each) || [line?.text, text].some((other) => isSame(each.text, other ?? null));
   return standingIn(slot, isSeen, effort)
-    .filter((each) => isReplaced(each) && isMeant(each))
+    .filter((each) => isReplaced(each) && isMeant(each) && !(isOwn && each.leftBy !== undefined))
     .sort((one, other) => Number(other === line) - Number(one === line));
 }
 
 /**
- * Notes a decision for a line. Whoever decides against their own text has left it, and it no longer stands beside what others go
- * on writing there. Since the name of a device can be forged, it stays a question until `judge` knows who has decided.
+ * Notes a decision for a line. Whoever decides against their own text has left it, and it no longer counts beside what others go
+ * on writing there. The name of a device can be forged, so `judge` finds out who has really decided.
  */
-function decideFor({ table, by }: Writing, slot: Slot, line: Line, instead: readonly Line[]): void {
-  const { edits } = table.ancestry;
+function decideFor(writing: Writing, slot: Slot, line: Line, instead: readonly Line[]): void {
+  const { by } = writing;
   slot.decisions.push({ by, line, instead });
   const [latest] = instead;
-  if (latest && edits[latest.writer]?.actor === edits[by]?.actor) latest.replacedBy.push(by);
+  if (latest && isOfSameDevice(writing, latest.writer, by)) latest.leftBy ??= by;
 }
 
 /** Puts the next text, or nothing, into a slot. `chosen` is the line that had this text. */
