@@ -24,7 +24,7 @@ import {
   type SlotTable,
   standBelow,
 } from './slot-table.js';
-import { linesOf } from './written-fields.js';
+import { isFreeText, linesOf } from './written-fields.js';
 
 /** An edit that is taken in, and what its writer had seen. */
 export interface Writing {
@@ -67,9 +67,11 @@ function findReplaced(
  * on writing there. The name of a device can be forged, so `judge` finds out who has really decided.
  */
 function decideFor(writing: Writing, slot: Slot, line: Line, instead: readonly Line[]): void {
-  const { by } = writing;
+  const { table, by } = writing;
   slot.decisions.push({ by, line, instead });
   const [latest] = instead;
+  // Of a text with several lines or words, a decision may leave only a part.
+  if (isFreeText(table.field)) return;
   if (latest && isOfSameDevice(writing, latest.writer, by)) latest.leftBy ??= by;
 }
 
@@ -118,7 +120,10 @@ export function decide(writing: Writing, before: Version, text: string): void {
     });
     const [chosen] = instead;
     const { text: other = null } = chosen ?? {};
-    if (other !== null && lines.has(other)) put(writing, slot, shown, other, chosen);
+    // Whoever decides between two equal texts leaves their own.
+    const isLeft =
+      table.isSame(other, shown.text) && isOfSameDevice(writing, chosen?.writer ?? -1, by);
+    if (other !== null && lines.has(other) && !isLeft) put(writing, slot, shown, other, chosen);
     else if (instead.length > 0) decideFor(writing, slot, shown, instead);
     isBack &&= instead.length === 0;
   }
