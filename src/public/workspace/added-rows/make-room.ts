@@ -86,6 +86,9 @@ function replaceHeld(
   );
 }
 
+/** The rows that wait, as "cash:100", whose writer has been told so. */
+const waitingIn = new WeakMap<WorkspaceState, Set<string>>();
+
 /**
  * Moves rows to the next empty ones. In a full sheet, a row waits where it is, over what others have there, until there is room.
  * Gives what there is to say about it, or "".
@@ -105,7 +108,9 @@ export function makeRoom(
   const movedHeld = new Map<WorkspaceOperation, WorkspaceOperation>();
   const moves = new Map<TableRow, number>();
   const full = new Set<string>();
-  for (const parts of groupBy(rows, ({ sheet, row }) => `${sheet}:${row}`).values()) {
+  const waiting = waitingIn.get(workspace) ?? new Set();
+  waitingIn.set(workspace, waiting);
+  for (const [name, parts] of groupBy(rows, ({ sheet, row }) => `${sheet}:${row}`)) {
     const place = joinParts(parts);
     const { sheet, row, edits } = place;
     const taken = [...moves].flatMap(([from, to]) => (from.sheet === sheet ? to : []));
@@ -113,11 +118,15 @@ export function makeRoom(
     const texts = textsLeft(workspace, edits);
     const isWaiting = !next && texts.length > 0;
     if (isWaiting) {
+      if (!waiting.has(name)) full.add(sheet);
+      waiting.add(name);
       const shown = fillingIn(editsInRow([...ops, ...held], place));
-      // Nothing has changed since it began to wait.
+      // Its writer sees the whole row already, and nothing else there.
       if (shown.every((edit) => leaving.has(edit))) continue;
-      full.add(sheet);
-    } else if (next && texts.length > 0) moves.set(place, next);
+    } else {
+      waiting.delete(name);
+      if (next && texts.length > 0) moves.set(place, next);
+    }
 
     const to = next ?? row;
     const bring = (edit: WorkspaceOperation, more = {}) =>
@@ -142,8 +151,8 @@ export function makeRoom(
   }
   replaceHeld(workspace, movedHeld);
   if (unsent.length + changes.length + moves.size > 0) void replace(workspace, unsent, changes);
-  const waiting = [...full].map(
+  const notices = [...full].map(
     (id) => `“${titleOf(ops, id)}” is full. Your row stays on this device until there is room`,
   );
-  return [describeMoves(workspace.ops, moves), ...waiting].filter((text) => text !== '').join('. ');
+  return [describeMoves(workspace.ops, moves), ...notices].filter((text) => text !== '').join('. ');
 }

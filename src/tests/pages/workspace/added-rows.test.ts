@@ -288,6 +288,25 @@ test('a row for which a sheet has no place waits whole on its device, and holds 
   });
 });
 
+test('whoever hears of a full sheet after they have typed there is told once, too', async () => {
+  await withCashBook(FULL, async ([anna, ben]) => {
+    const [window, other] = [anna.open(true), ben.open(true)];
+    await write(other, { A100: 'Rope' });
+    await other.sync.catchUp();
+    letTimePass([anna]);
+    await write(window, { A100: 'Keys' });
+    for (const text of ['Thing', 'Article']) {
+      assert.ok(await window.sync.catchUp());
+      assert.equal(rowsIn(window)[100], 'A:Keys');
+      assert.deepEqual(window.messages, [
+        '“Cash” is full. Your row stays on this device until there is room',
+      ]);
+      await write(other, { A1: text });
+      await other.sync.catchUp();
+    }
+  });
+});
+
 test('an import of a full sheet reaches everybody, though the room takes it in parts', async () => {
   await withCashBook({}, async ([anna, ben]) => {
     const rows = Array.from({ length: 100 }, (_, at) => at + 1);
