@@ -6,7 +6,7 @@ import { mergeTexts } from '../log/versions/merge-texts.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
-import { asWhole, hearOfOthers, mergeOpenEdit } from '../ui/open-edit.js';
+import { hearOfOthers, mergeOpenEdit } from '../ui/open-edit.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';
@@ -195,7 +195,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       },
       {
         merge: (field, ...texts) =>
-          (field === DAY_AND_STATUS ? asWhole : mergeTexts)(field, ...texts),
+          mergeTexts(field === DAY_AND_STATUS ? 'status' : field, ...texts),
         labelOf: (field) =>
           field === DAY_AND_STATUS ? (form.read().title ?? '') : form.labelOf(field),
         shownAs(field, text) {

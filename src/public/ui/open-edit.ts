@@ -33,8 +33,7 @@ interface OpenFields {
   writerOf(field: string, lines: readonly string[]): Promise<string> | string;
 }
 
-/** A text of which nobody can use a part. */
-export const asWhole: Merge = (_, { second }, insists) => (insists ? second : null);
+const asWhole: Merge = (_, { second }, insists) => (insists ? second : null);
 
 /** The changed fields in which something else is stored than when the typing began. */
 const contestedFields = ({ changes, before, now }: OpenEdit): readonly string[] =>

@@ -15,6 +15,7 @@ import {
 import { mergeTexts } from '../../public/log/versions/merge-texts.js';
 import { mergesDueIn } from '../../public/log/versions/merges.js';
 import { versionsOf } from '../../public/log/versions/record-versions.js';
+import { appendChanges, markReviewed, newWorkspace } from '../../public/workspace/state.js';
 import { conflictsIn } from '../../public/workspace/versions/conflicts.js';
 import { timeOf, timeOfYardstick } from '../support/processor-time.js';
 
@@ -141,13 +142,15 @@ test('what somebody wrote on an edit that was made again later is there at once'
 });
 
 test('an edit that is made again never gets an id that stands for a former one', () => {
-  const { opId } = openRecord().write('Tent', [], 'moved');
-  const settled = [opId];
+  const first = openRecord().write('Tent', [], 'moved');
+  const workspace = newWorkspace({ id: 'o', secret: '', name: '', kind: '', created: 1, ops: [] });
+  let { opId } = first;
   for (let count = 0; count < 40; count += 1) {
-    const id = idMadeAgain(settled.at(-1) ?? '', settled);
-    assert.ok(!settled.includes(id));
-    assert.equal(id.slice(24), opId.slice(24), 'it names the same edits');
-    settled.push(id);
+    markReviewed(workspace, [opId]);
+    appendChanges(workspace, [{ ...first, opId }], 'device');
+    opId = workspace.ops.at(-1)?.opId ?? '';
+    assert.ok(!workspace.reviewedEdits?.includes(opId));
+    assert.equal(opId.slice(24), first.opId.slice(24), 'it names the same edits');
   }
 });
 
@@ -197,24 +200,55 @@ test('a decision for the nothing that stood in a cell at first leaves the other 
   assert.ok(questions.some((each) => each && 'line' in each && each.line === '5'));
 });
 
+const inCell = (actor: string, clock: number, value: string, opId: string): WorkspaceOperation => ({
+  opId,
+  actor,
+  clock,
+  entityType: 'cell',
+  entityId: 'c',
+  patch: { value },
+});
+
+test('of three who enter the same number, the one to whom the others leave the cell corrects it unasked', () => {
+  for (const clock of [2, 3]) {
+    const [anna, ben, carla] = (
+      [
+        ['anna', 2],
+        ['ben', 1],
+        ['carla', 1],
+      ] as const
+    ).map(([actor, time]) => inCell(actor, time, '0', idMadeFrom([])));
+    assert(anna && ben && carla);
+    const ops = mergeOperationLogs([
+      anna,
+      ben,
+      carla,
+      // Carla has heard of Anna first.
+      inCell('carla', 3, '0', idOfDecision([anna, carla])),
+      inCell('anna', 3, '0', idOfDecision([ben, anna])),
+      inCell('ben', clock, '1', idMadeFrom([ben])),
+    ]);
+    const versions = versionsOf(ops);
+    const writerOf = (id: string) => ops.find(({ opId }) => opId === id)?.actor;
+    assert.equal(versions.slotsIn('value').textIn(versions.all), '1');
+    const found = [...conflictsIn(versions, { ops, writerOf })];
+    assert.deepEqual(
+      found.filter((each) => each && !('decision' in each)),
+      [],
+    );
+  }
+});
+
 test('a merge that has come late shows no text that its writer has left', async () => {
-  const of = (actor: string, clock: number, value: string, opId: string): WorkspaceOperation => ({
-    opId,
-    actor,
-    clock,
-    entityType: 'cell',
-    entityId: 'c',
-    patch: { value },
-  });
   // The ids say which of two merges comes first, and they are random.
   for (let round = 0; round < 10; round += 1) {
     const merges: WorkspaceOperation[] = [];
     const names = ['Anna', 'Ben', 'Carla', 'Dan'] as const;
-    const [anna, ben, carla, dan] = names.map((name) => of(name, 1, name, idMadeFrom([])));
+    const [anna, ben, carla, dan] = names.map((name) => inCell(name, 1, name, idMadeFrom([])));
     assert(anna && ben && carla && dan);
     // All others leave the cell to Ben at the same moment, and each device merges what it has heard of by then.
     const [byAnna, byCarla, byDan] = [anna, carla, dan].map((edit) =>
-      of(edit.actor, 2, 'Ben', idOfDecision([ben, edit])),
+      inCell(edit.actor, 2, 'Ben', idOfDecision([ben, edit])),
     );
     assert(byAnna && byCarla && byDan);
     const some = [anna, ben, dan, byAnna];

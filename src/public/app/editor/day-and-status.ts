@@ -21,11 +21,11 @@ export function withDayAndStatus(edit: OpenEdit): OpenEdit {
   const { changes, before, now } = edit;
   const { date, status, ...others } = changes;
   const isAbout = date !== undefined || status !== undefined;
-  const isOthers = (name: string): boolean =>
-    // A date that was removed puts nothing off.
-    !(name in changes) && Boolean(now[name]) && now[name] !== before[name];
-  if (!isAbout || !isFinished(status ?? now.status) || !['date', 'status'].some(isOthers))
-    return edit;
+  const isOthers = (name: string): boolean => !(name in changes) && now[name] !== before[name];
+  // A date that was removed puts nothing off, nor does the one on which somebody has completed the task.
+  const isPutOff = Boolean(date ?? now.date) && date !== now.date;
+  if (!isAbout || !isPutOff || !isFinished(status ?? now.status)) return edit;
+  if (!['date', 'status'].some(isOthers)) return edit;
   return {
     changes: { ...others, [DAY_AND_STATUS]: textOf({ ...before, ...changes }) },
     before,

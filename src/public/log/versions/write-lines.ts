@@ -44,21 +44,17 @@ const isOfSameDevice = ({ table }: Writing, one: number, other: number): boolean
 
 /** What a text replaces that somebody puts where a line stands, if one does. That line comes first. */
 function findReplaced(
-  writing: Writing,
+  { table: { isSame, effort }, isSeen, isMeant }: Writing,
   slot: Slot,
   line: Line | undefined,
   text: string | null,
 ): readonly Line[] {
-  const { table, by, isSeen, isMeant } = writing;
-  const { isSame, effort } = table;
-  // Whoever corrects their own text doesn't bring back what others have left to it, though it may be the same number.
-  const isOwn = line !== undefined && isOfSameDevice(writing, line.writer, by);
   // A line can consist of what several have changed in it.
   const here = line ? [line, ...line.after] : [];
   const isReplaced = (each: Line): boolean =>
     here.includes(each) || [line?.text, text].some((other) => isSame(each.text, other ?? null));
   return standingIn(slot, isSeen, effort)
-    .filter((each) => isReplaced(each) && isMeant(each) && !(isOwn && each.leftBy !== undefined))
+    .filter((each) => isReplaced(each) && isMeant(each))
     .sort((one, other) => Number(other === line) - Number(one === line));
 }
 

@@ -45,10 +45,10 @@ const isAbout = (edit: WorkspaceOperation, texts: Edits): boolean =>
 
 /** Whether an edit changes a text that is missing here, since a node was restored from a backup. */
 const isOverLost = (edit: WorkspaceOperation, history: Edits): boolean =>
-  isOfKind(edit, 'single') && !isFirst(edit) && !history.some((each) => isMadeFrom(edit, each));
+  isOfKind(edit, 'single') && !history.some((each) => isMadeFrom(edit, each));
 
-/** Whether its device has left the cell to somebody else since. After a node was restored, both are sent again. */
-function hasLeft(ops: OperationLog, edit: WorkspaceOperation): boolean {
+/** Whether its device has decided since between this text and another one. After a node was restored, both edits are sent again. */
+function isDecidedOn(ops: OperationLog, edit: WorkspaceOperation): boolean {
   const history = historyOf(ops)('cell', edit.entityId);
   if (!history.some(isDecision)) return false;
   const { edits, parentsOf } = versionsOf(history);
@@ -124,7 +124,7 @@ export function addedRows(ops: OperationLog, isOwn: Test, held: Edits = []): rea
     // Whoever changes what stands there adds nothing by that, nor by giving a cell back while their row waits for a place.
     const edits = all.filter(
       (edit) =>
-        !isAbout(edit, confirmed) && !isOverLost(edit, [...row, ...all]) && !hasLeft(ops, edit),
+        !isAbout(edit, confirmed) && !isOverLost(edit, [...row, ...all]) && !isDecidedOn(ops, edit),
     );
     if (edits.length === 0) return [];
     const there = row.filter((edit) => !edits.includes(edit));

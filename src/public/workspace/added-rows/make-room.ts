@@ -140,12 +140,12 @@ export function makeRoom(
     );
     // What is held back goes along with its row, also what its member has typed over since.
     const cells = new Set(edits.map(({ entityId }) => entityId));
-    // Another window still has it where it was. Under the same id, it would move from there again.
     for (const edit of next ? held : [])
       if (cells.has(edit.entityId))
         movedHeld.set(edit, {
           ...edit,
           ...bring(edit),
+          // Another window still has it where it was. Under the same id, it would move from there again.
           opId: idMadeAgain(edit.opId, reviewedEdits),
         });
   }

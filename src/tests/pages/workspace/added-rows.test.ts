@@ -516,7 +516,7 @@ test('whoever moves on takes the row from nobody who was there first', () => {
   // A restored node has lost the text that she has corrected, so another one in this row looks like the first.
   const lost = edit(9, ['anna', 'A6', 'Tee']);
   const corrected = edit(10, ['anna', 'A6', 'Tea'], lost);
-  const left = mergeOperationLogs([corrected, edit(9, ['ben', 'B6', '2.00'])]);
+  const left = mergeOperationLogs([corrected, edit(11, ['ben', 'B6', '2.00'])]);
   assert.deepEqual(
     addedRows(left, (each) => each === corrected),
     [],

@@ -1051,22 +1051,24 @@ test('that is so for a line, a title, an amount and a cell', async (t) => {
     );
 });
 
-test('whoever leaves a text to somebody else and types their own again has changed their mind', () =>
-  withList(async (members) => {
-    const { ben } = members;
-    const both = { anna: [cell('120')], ben: [cell('312')] };
-    const anna = await writeAtOnce(members, { ...both, annaIsLater: false });
-    await meet(anna, ben);
-    await decide(ben, '120');
-    await meet(ben, anna);
-    await write(ben, cell('312'));
-    await meet(ben, anna);
-    const told = overruledOf(anna.workspace(), ANNA);
-    assert.deepEqual(
-      told.map(({ text, present }) => [text, present]),
-      [['120', '312']],
-    );
-  }));
+test('whoever leaves a text to somebody else and types their own again has changed their mind', async () => {
+  for (const leave of [decide, (ben: Window, text: string) => write(ben, cell(text))])
+    await withList(async (members) => {
+      const { ben } = members;
+      const both = { anna: [cell('120')], ben: [cell('312')] };
+      const anna = await writeAtOnce(members, { ...both, annaIsLater: false });
+      await meet(anna, ben);
+      await leave(ben, '120');
+      await meet(ben, anna);
+      await write(ben, cell('312'));
+      await meet(ben, anna);
+      const told = overruledOf(anna.workspace(), ANNA);
+      assert.deepEqual(
+        told.map(({ text, present }) => [text, present]),
+        [['120', '312']],
+      );
+    });
+});
 
 test('whoever has written there since hears of no decision', () =>
   withList(async (members) => {
