@@ -346,7 +346,7 @@ test('whoever adds a row goes on in the next empty one when somebody else has fi
   await shows('A10', 'Salt');
   await keys('0', 'Enter', 'ArrowUp');
   await shows('D11', '=D10+C11');
-  // Whoever hadn't begun a row can correct what somebody else has written there, once they have looked at it.
+  // Whoever hadn't begun a row can correct what somebody else has written there, once they have read it.
   const stopClock = (later: number) =>
     page.evaluate((ms) => {
       const time = performance.now() + ms;
@@ -356,7 +356,7 @@ test('whoever adds a row goes on in the next empty one when somebody else has fi
   await stopClock(0);
   await sheet.writeAs(sheet.editor, cellOf('A12', 'Cups'));
   await eventually(focused, 'A13');
-  await stopClock(500);
+  await stopClock(1100);
   await cell('A12').click();
   await keys('P', 'o', 't', 's', 'Enter');
   await shows('A12', 'Pots');
