@@ -7,6 +7,8 @@ export type SyncMode = 'idle' | 'ok' | 'error';
 
 /** A step takes less. Words that came and went with each of them would only disturb. */
 const USUAL_STEP_MS = 2000;
+/** What is true of each step that takes longer, whether much is new or the line hangs. */
+const NOT_UP_TO_DATE = 'Not up to date yet';
 
 export type SyncStatusArea = ReturnType<typeof createSyncStatusArea>;
 
@@ -29,7 +31,7 @@ export function createSyncStatusArea(page: Document = document) {
   /** A phone's rail has no room for the state. It shows these words unless this device has all that others have written. */
   function warn(state: string, mode: SyncMode): void {
     clearTimeout(waiting);
-    if (mode === 'idle') waiting = setTimeout(setWarning, USUAL_STEP_MS, state);
+    if (mode === 'idle') waiting = setTimeout(setWarning, USUAL_STEP_MS, NOT_UP_TO_DATE);
     else setWarning(mode === 'ok' ? '' : state);
   }
 

@@ -168,7 +168,7 @@ test('a phone says in words that what it shows may be old, and moves nothing for
   const room = '**/api/workspaces/*';
   await page.route(room, () => undefined);
   await check();
-  await warning.getByText('Checking relay').waitFor();
+  await warning.getByText('Not up to date yet').waitFor();
   await page.unroute(room);
   await warning.waitFor({ state: 'hidden' });
 });
