@@ -6,7 +6,7 @@ import { mergeTexts } from '../log/versions/merge-texts.js';
 import { whileDisabled } from '../ui/buttons.js';
 import { lineWriter, whenClosed } from '../ui/dialogs.js';
 import { byId } from '../ui/elements.js';
-import { hearOfOthers, mergeOpenEdit } from '../ui/open-edit.js';
+import { hearOfOthers, mergeOpenEdit, refuseDeleted } from '../ui/open-edit.js';
 import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';
@@ -36,6 +36,7 @@ const OBSERVED_AFTER_MS = 450;
 const VIEWERS_READ = 'You can’t change this, since you are a viewer in this organization.';
 const CHANGED_SINCE =
   'Somebody has changed this since you opened it. Close it and read it again before you delete it.';
+const OLD_BY_NOW = 'This has changed since you opened it. Open it again to see it as it is now.';
 const FILE_STAYS =
   '\n\nThe uploaded file itself stays under “Documents”. The owner or an admin can delete it there while it is a draft.';
 export const NOT_SAVED_YET = 'You were writing this when Wovent was closed. It is not saved yet.';
@@ -65,6 +66,12 @@ export interface Editor {
   openItem(type: string, id?: string, values?: { readonly date?: string }): void;
 }
 
+/** Whether the record no longer holds what the editor was opened on. */
+function isOutdated({ workspace, type, recordId, opened }: Editing): boolean {
+  const { values = {}, deleted = true } = getRecord(workspace.ops, type, recordId) ?? {};
+  return deleted || Object.entries(itemTexts(values)).some(([name, text]) => text !== opened[name]);
+}
+
 export function createEditor(page: Page, modules: PageModules): Editor {
   const dialog = byId('itemDialog', HTMLDialogElement);
   const form = createItemForm();
@@ -72,6 +79,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   const say = lineWriter(byId('itemMessage', HTMLElement));
   const saveButton = byId('itemSave', HTMLButtonElement);
   const deleteButton = byId('itemDelete', HTMLButtonElement);
+  const note = byId('itemNote', HTMLElement);
   let editing: Editing | null = null;
   let observing: ReturnType<typeof setTimeout> | undefined;
 
@@ -114,7 +122,6 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       about: ['item', type, id ?? '', ...Object.values(values)].join('/'),
     };
     const typed = typing.begin(isViewer ? undefined : place, storedForm(itemTexts(known)));
-    const note = byId('itemNote', HTMLElement);
     note.hidden = !isViewer && !typing.isTyped();
     note.textContent = isViewer ? VIEWERS_READ : NOT_SAVED_YET;
     editing = {
@@ -240,6 +247,7 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     }
     if (!mayWrite(current)) return;
     const { workspace, type, recordId: entityId } = current;
+    if (getRecord(workspace.ops, type, entityId)?.deleted) refuseDeleted(current);
     const savedAt = new Date().toISOString();
     const patch = {
       ...changes,
@@ -256,10 +264,9 @@ export function createEditor(page: Page, modules: PageModules): Editor {
     say('');
     await hearOfOthers(page.catchUp);
     if (editing !== current || !dialog.open) return;
-    const { workspace, type, id, opened } = current;
+    const { workspace, type, id } = current;
     const { values = {} } = getRecord(workspace.ops, type, id) ?? {};
-    const now = itemTexts(values);
-    if (Object.entries(now).some(([name, text]) => text !== opened[name])) {
+    if (isOutdated(current)) {
       refuse(CHANGED_SINCE);
       return;
     }
@@ -295,6 +302,12 @@ export function createEditor(page: Page, modules: PageModules): Editor {
   });
   byId('itemPrint', HTMLButtonElement).addEventListener('click', () => {
     printEditorDraft().catch((error: unknown) => refuse(messageOf(error)));
+  });
+  // The page asks for its notices whenever something has changed. Whoever only reads saves nothing that would tell them.
+  page.stand('open-editor', () => {
+    if (!editing || editing.id === null || !dialog.open || typing.isTyped()) return null;
+    if (isOutdated(editing)) [note.hidden, note.textContent] = [false, OLD_BY_NOW];
+    return null;
   });
   // A record must not stay in the document for whoever signs in next.
   whenClosed(dialog, () => form.fill('', {}));

@@ -97,6 +97,18 @@ export async function mergeOpenEdit(
   return null;
 }
 
+const DELETED_SINCE =
+  'Somebody has deleted this since you opened it. Save it again to bring it back.';
+/** The forms whose members have been told so. */
+const told = new WeakSet<object>();
+
+/** Refuses once to save what others have deleted meanwhile: a cancelled appointment would stand in everybody's calendar again. */
+export function refuseDeleted(form: object): void {
+  if (told.has(form)) return;
+  told.add(form);
+  throw new Error(DELETED_SINCE);
+}
+
 /** Nobody waits longer to save. What others have written meanwhile is merged when it arrives. */
 const LONGEST_WAIT_MS = 1000;
 

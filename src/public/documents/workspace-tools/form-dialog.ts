@@ -9,7 +9,7 @@ import { openPrintPreview } from '../../ui/document-print.js';
 import type { Texts } from '../../ui/drafts.js';
 import { shownInField } from '../../ui/field-text.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { hearOfOthers, mergeOpenEdit } from '../../ui/open-edit.js';
+import { hearOfOthers, mergeOpenEdit, refuseDeleted } from '../../ui/open-edit.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { reveal } from '../../ui/reveal.js';
 import { roleIn } from '../../ui/roles.js';
@@ -145,12 +145,13 @@ export function createFormDialog(options: WorkToolsOptions) {
     if (existing) await hearOfOthers(options.catchUp);
     const changes = await mergeOthers(form);
     if (!changes) return false;
+    const entityId = existing?.id ?? form.recordId;
+    if (getRecord(workspace.ops, 'form', entityId)?.deleted) refuseDeleted(form);
     const patch = {
       ...changes,
       templateId: template.id,
       category: template.category,
     };
-    const entityId = existing?.id ?? form.recordId;
     const saving = options.commit('form', entityId, patch);
     dialog.close();
     options.onUpdated();

@@ -135,6 +135,9 @@ test('nobody is asked where nothing would be lost', async (t) => {
   await other.press('Delete');
   await eventually(async () => (await records('task')).length, 0);
   await press('Save changes');
+  await dialog.getByRole('alert').getByText('Somebody has deleted this').waitFor();
+  assert.deepEqual(await records('task'), []);
+  await press('Save changes');
   await eventually(saved, ['The old boat', 'Oil\nit', 'soon', 'blocked']);
 
   await press('Open');
@@ -145,6 +148,15 @@ test('nobody is asked where nothing would be lost', async (t) => {
   await press('Use your text');
   await eventually(saved, ['The old boat', 'Oil\nit', '2026-05-02', 'blocked']);
   await page.getByRole('heading', { name: 'The old boat' }).waitFor();
+});
+
+test('whoever only reads hears that it has changed since', async (t) => {
+  const { editor, write, openWindow } = await openOrganization(t, browser);
+  await write(['task', 'doctor', { title: 'See the doctor', date: '2026-05-01' }]);
+  const { dialog, press } = await openWindow(editor, 'tasks');
+  await press('Open');
+  await write(['task', 'doctor', { date: '2026-05-02' }]);
+  await dialog.getByText('Open it again to see it as it is now').waitFor();
 });
 
 test('a form asks too', async (t) => {
