@@ -198,3 +198,17 @@ test('taking a step back leaves alone what a colleague or another tab has writte
   await mine.keys('Control+z');
   await mine.shows('B1', 'theirs');
 });
+
+test('an emptied row doesn’t come back into one that a colleague has typed there since', async (t) => {
+  const sheet = await openSheet(t, browser, { A1: 'What', B1: 'Note', A2: 'Tea', B2: 'late' });
+  for (const address of ['A2', 'B2']) {
+    await sheet.cell(address).click();
+    await sheet.keys('Delete', 'Enter');
+  }
+  await eventually(sheet.written, ['budget:A2 ', 'budget:B2 ']);
+  await sheet.writeAs(sheet.editor, cellOf('A2', 'Rope'));
+  await sheet.shows('A2', 'Rope');
+  await sheet.keys('Control+z');
+  await sheet.notice('Changed since, and left as it is: B2');
+  await sheet.shows('B2', '');
+});
