@@ -486,7 +486,9 @@ test('a task that one moves to the next day while another one completes it is a 
           await write(carla, list({ title: 'Pills' }));
           await meet(carla, anna, ben);
           assert.deepEqual(sidesFor(carla), [moved, done]);
-          await answer(isMoved ? anna : ben, isMoved);
+          // Anybody's answer counts.
+          const [mover, finisher] = annaIsLater ? [carla, carla] : [anna, ben];
+          await answer(isMoved ? mover : finisher, isMoved);
           await meet(anna, ben, carla);
           for (const window of [anna, ben, carla])
             assert.deepEqual([state(window), sidesFor(window)], [isMoved ? moved : done, nothing]);
