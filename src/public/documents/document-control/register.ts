@@ -157,6 +157,7 @@ export function createRegister(options: DocumentControlOptions) {
   return {
     session,
     refresh,
+    readAgain,
     catchUp,
     find,
     state: () => ({ documents, failure, isLoading: requests > 0, reviewerOf: reviewers.nameOf }),
