@@ -11,7 +11,7 @@ import type { AccountApi, OrganizationView, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
 import { createDeviceMembers } from '../workspace/device-members.js';
-import { createOnlyWindow, inTurn } from '../workspace/only-window.js';
+import { createOnlyWindow } from '../workspace/only-window.js';
 import { ensureRealtime } from '../workspace/realtime-client.js';
 import { openDeviceDatabase } from '../workspace/store/database.js';
 import { withFormerEdits } from '../workspace/store/former-edits.js';
@@ -116,7 +116,6 @@ export function createWorkspacePage(
     onRefused: (status) =>
       void account.checkMemberships({ atOnce: status === 401 }).then(() => noteRefusal(status)),
     channels: { ensureRealtime, ...deviceChannel },
-    inTurn,
     clock,
   });
 

@@ -99,8 +99,6 @@ export interface Change {
   readonly parents?: readonly WorkspaceOperation[] | undefined;
   /** The line that it is about, as it had to give way; missing where it is about all of an edit. */
   readonly line?: string | undefined;
-  /** The edit that wrote the text elsewhere which this change moves to an empty place. */
-  readonly moves?: WorkspaceOperation;
   /** The id of an edit that is made again. What was made from that one then counts as made from this. */
   readonly opId?: string;
 }

@@ -3,17 +3,6 @@
 
 const LOCK = 'wovent-open-windows';
 
-/** The others wait no longer than this for one that sleeps, or whose node doesn't answer. */
-const LONGEST_TURN_MS = 5000;
-
-/** Does something while no other window of this browser does the same. */
-export function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  let result: Promise<Result> | undefined;
-  const begin = (): Promise<Result> => (result ??= work());
-  const signal = AbortSignal.timeout(LONGEST_TURN_MS);
-  return navigator.locks.request('wovent-turn', { signal }, begin).catch(begin);
-}
-
 /** Makes the function that does something while this is the only window, and else gives null. */
 export function createOnlyWindow(locks: LockManager = navigator.locks) {
   let leave = (): void => {};

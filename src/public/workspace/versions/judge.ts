@@ -133,12 +133,8 @@ export function judge(versions: RecordVersions, workspace: LogWithWriters, field
           settledBy.set(line, by);
     }
 
-    /** A row moves only into an empty place. What somebody had removed there before is no question. */
-    const isMovedHere = isOfKind(editOf(shown), 'moved');
-
     const isOpen = (line: Line): boolean =>
       line.by >= common &&
-      !(isMovedHere && line.replacedBy.length > 0) &&
       !isReplaced(line) &&
       // Whoever has chosen their own text has a later line for it.
       !line.replacedBy.some((by) => decides(by) && isBy(by, line)) &&

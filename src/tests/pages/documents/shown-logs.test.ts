@@ -7,7 +7,7 @@ test('what has just appeared, or came while the member typed, counts as unread f
   let time = 0;
   const [first, second, third]: OperationLog[] = [[], [], []];
   assert(first && second && third);
-  const { add, read, lately, endTyping } = createShownLogs(() => time);
+  const { add, read, endTyping } = createShownLogs(() => time);
   const isReadAt = (at: number, log: OperationLog): void => {
     time = at;
     assert.equal(read(), log);
@@ -17,7 +17,6 @@ test('what has just appeared, or came while the member typed, counts as unread f
   time = 5000;
   add(second);
   isReadAt(5900, first);
-  assert.equal(lately().at(-1), second);
   isReadAt(6000, second);
   time = 8000;
   add(third);

@@ -41,8 +41,6 @@ export interface Device {
   room: number;
   /** The device's own clock, in ms since 1970. */
   time: () => number;
-  /** How its windows wait for each other before they exchange edits. */
-  inTurn: <Result>(work: () => Promise<Result>) => Promise<Result>;
   readonly stored: Map<string, string>;
   /** What the browser's database holds; null when it has none. */
   tables: { readonly edits: Map<string, string>; readonly snapshots: Map<string, string> } | null;
@@ -110,7 +108,6 @@ export function makeDevice(): Device {
   return {
     room: 5_200_000,
     time: Date.now,
-    inTurn: (work) => work(),
     stored,
     tables: { edits: new Map(), snapshots: new Map() },
 
@@ -164,7 +161,6 @@ export function makeDevice(): Device {
         },
         notify: (message) => messages.push(message),
         origin,
-        inTurn: (work) => this.inTurn(work),
         now: () => this.time(),
         clock,
         status: {
