@@ -21,7 +21,7 @@ export interface Stamp {
 }
 
 /** The signed-in member, as the list of memberships has them. */
-export interface SignedIn {
+interface SignedIn {
   readonly userId: string;
   readonly role: Role;
 }
