@@ -18,6 +18,7 @@ import {
 } from '../../support/relay-node.js';
 import {
   ANNA,
+  cutOffAfter,
   type Device,
   type Membership,
   makeDevice,
@@ -337,6 +338,23 @@ test('another window that gets ahead during a pull is not taken for a room that 
     });
     assert.equal(await one.sync.catchUp(), true);
     assert.equal(requests.mock.callCount(), 1);
+  }));
+
+test('two windows that lose their connection at once don’t go on answering each other', (t) =>
+  withNode(async (node) => {
+    await fill(node, 1000);
+    const device = makeDevice();
+    // The organization is too large for it, so each window stores only what the other one may lack.
+    device.room = 20_000;
+    const windows = [1, 2].map(() => device.open(node.address, { secret }));
+    for (const { sync } of windows) await sync.syncNow();
+    device.deliverNotices();
+    for (const [index, { edit, sync }] of windows.entries()) {
+      for (const name of ['fence', 'gate', 'shed']) edit(`${name} ${index}`, `Paint the ${name}`);
+      await cutOffAfter(t, 1, sync.syncNow);
+    }
+    device.deliverNotices();
+    for (const { workspace } of windows) assert.deepEqual(unsentEdits(workspace()), []);
   }));
 
 test('the longest change that the page lets through reaches the room', () =>
