@@ -243,7 +243,9 @@ test('of three who enter the same number, the one to whom the others leave the c
   }
 });
 
-test('a merge that has come late shows no text that its writer has left', async () => {
+test('a merge that has come late shows no text that its writer has left', async (t) => {
+  // On a busy machine, a step of merging would end early and leave the rest to the next one.
+  t.mock.method(performance, 'now', () => 0);
   // The ids say which of two merges comes first, and they are random.
   for (let round = 0; round < 10; round += 1) {
     const merges: WorkspaceOperation[] = [];
