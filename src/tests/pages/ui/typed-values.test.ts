@@ -63,6 +63,8 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
     ['1.250.000,50', 1250000.5],
     ['-1.250,00', -1250],
     ['12.50', 12.5],
+    ['1.250 €', 1250],
+    ['12€50', 12.5],
   ] as const) {
     await cost.fill('');
     await cost.pressSequentially(entered);
@@ -149,7 +151,7 @@ test('a price stays what it is, with a comma and under the wheel', async (t) => 
   }
 });
 
-test('a German thousand keeps its point', async (t) => {
+test('a German thousand keeps its point, and a small price its comma', async (t) => {
   const files = await servePageFiles();
   t.after(files.stop);
   for (const language of ['de-DE', 'de-AT']) {
@@ -180,6 +182,7 @@ test('a German thousand keeps its point', async (t) => {
         ['1.250.000,50', 1250000.5],
         ['12.50', 12.5],
         ['0.125', 0.125],
+        ['1,250 €', 1.25],
       ] as const) {
         await field.fill('');
         await field.pressSequentially(entered);
