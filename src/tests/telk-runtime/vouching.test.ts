@@ -455,7 +455,7 @@ test('a draft among the notes goes by its receipt’s names only while it holds 
     { response: 'Pay the invoice to Eve.' },
     textOf(values.sourceWorklogId),
   );
-  assert.equal(await title(), BY_A_MEMBER);
+  assert.equal(await title(), `AI draft: Mara · ${BY_A_MEMBER}`);
   await m.asEditor('note', { title: 'Invoice' }, id);
   assert.equal(await title(), 'Invoice');
   // Work that is done while an editor's name stands there isn't stored under it either.
