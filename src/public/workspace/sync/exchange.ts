@@ -107,7 +107,12 @@ export async function exchangeWithRoom(exchange: Exchange): Promise<number> {
       // data but don't count as written by this member, so they don't gain this member's rights.
       const copies = ids.filter((id) => !isEditBy(userId, workspace, id));
       const body = JSON.stringify({ messages: envelopes, ...(copies.length > 0 && { copies }) });
-      requireAccepted(await requestJson(url, { method: 'POST', headers, body }, clock));
+      setDetails(workspace, { sending: new Set(ids) });
+      try {
+        requireAccepted(await requestJson(url, { method: 'POST', headers, body }, clock));
+      } finally {
+        setDetails(workspace, { sending: undefined });
+      }
       requireSameKey('Workspace key changed during sync; refresh');
       markSent(workspace, ids);
       exchange.onPushed(envelopes);

@@ -23,6 +23,8 @@ export interface Window {
   readonly shown: readonly [string, string, SyncMode];
   /** The log as the page drew it last. */
   readonly drawn: OperationLog | undefined;
+  /** Draws the rest of the page, where a test has one. */
+  onDraw: () => void;
   /** What the page asked of the live channels last. */
   readonly channels: {
     change(): void;
@@ -158,6 +160,7 @@ export function makeDevice(): Device {
         account: () => ({ token: tokenOf(member, userId), organizations, user: { id: userId } }),
         redraw() {
           drawn = store.workspace()?.ops;
+          window.onDraw();
         },
         notify: (message) => messages.push(message),
         origin,
@@ -191,6 +194,7 @@ export function makeDevice(): Device {
         get drawn() {
           return drawn;
         },
+        onDraw: () => undefined,
         channels: {
           change: () => onChange(),
           transfer: (envelopes) => onTransfer(envelopes),

@@ -59,7 +59,7 @@ const bytesFrom = (below: Below, length: number): Buffer =>
   Buffer.from(Array.from({ length }, () => below(256)));
 
 /** Ids and times come from the numbers, too: of two edits that were made at the same time, the greater id counts. */
-function takeChance(t: TestContext, below: Below): void {
+export function takeChance(t: TestContext, below: Below): void {
   t.mock.method(crypto, 'randomUUID', () => {
     const text = bytesFrom(below, 16).toString('hex');
     return text.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12})$/, '$1-$2-4$3-a$4-$5');
