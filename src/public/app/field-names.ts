@@ -2,7 +2,7 @@
 
 import { nameOfStatus } from '../common/finished.js';
 import { textOf } from '../common/text.js';
-import { getFormTemplate } from '../documents/form-catalog.js';
+import { getFormTemplate } from '../documents/forms/form-catalog.js';
 import type { MaterializedRecord } from '../log/core.js';
 import { shownInField } from '../ui/field-text.js';
 

@@ -3,9 +3,9 @@
 
 import { rememberAccount } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
-import { createFormsPage } from './workspace-tools/forms-page.js';
+import { createFormsPage } from './forms/forms-page.js';
+import { createSheetsPage } from './sheets/sheets-page.js';
 import type { WorkToolsOptions } from './workspace-tools/options.js';
-import { createSheetsPage } from './workspace-tools/sheets-page.js';
 
 useStyles('./workspace-tools.css', import.meta.url);
 

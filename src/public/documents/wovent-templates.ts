@@ -2,8 +2,8 @@
 // the workspace; the templates themselves never change.
 
 import { deepFreeze } from '../common/frozen.js';
-import { withoutOutsideFormulas } from './formula-texts.js';
-import { toCsv } from './spreadsheet-engine/csv.js';
+import { withoutOutsideFormulas } from './sheets/formula-texts.js';
+import { toCsv } from './sheets/spreadsheet-engine/csv.js';
 import { CELLS, type RowRecord } from './wovent-templates/cells.js';
 import { type StarterTemplate, TEMPLATES } from './wovent-templates/templates.js';
 

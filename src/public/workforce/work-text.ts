@@ -6,7 +6,7 @@
 
 import { type Infer, is } from '../common/shapes.js';
 import { textOf } from '../common/text.js';
-import { textOfValue } from '../documents/spreadsheet-engine/text.js';
+import { textOfValue } from '../documents/sheets/spreadsheet-engine/text.js';
 
 interface WorkText {
   /** The title of the record that the work is about; empty when the text doesn't name it. */

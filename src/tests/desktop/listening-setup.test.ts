@@ -10,7 +10,7 @@ import {
   modelFolder,
 } from '../../desktop/vesk-recognizer/installation.js';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
-import { zip } from '../../public/documents/workbook/zip.js';
+import { zip } from '../../public/documents/sheets/workbook/zip.js';
 import { setUpListening } from '../../tools/setup/listening.js';
 import { installScriptedPackages, scratchFolder, serve } from '../support/desktop.js';
 

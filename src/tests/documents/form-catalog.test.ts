@@ -4,7 +4,7 @@ import {
   FORM_TEMPLATES,
   getFormTemplate,
   validateForm,
-} from '../../public/documents/form-catalog.js';
+} from '../../public/documents/forms/form-catalog.js';
 
 test('the catalog holds its templates in their categories, and nobody can change them', () => {
   const counts = new Map<string, number>();

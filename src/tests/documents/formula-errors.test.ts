@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { hasProvenError } from '../../public/documents/formula-errors.js';
+import { hasProvenError } from '../../public/documents/sheets/formula-errors.js';
 
 test('only an error that the known cells prove counts', () => {
   const known = { A1: 'Price', A2: '5', A3: '0', A4: ' ', A5: '$1,200.00', ZZZ9: '=' };

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { enteredText, withoutOutsideFormulas } from '../../public/documents/formula-texts.js';
+import {
+  enteredText,
+  withoutOutsideFormulas,
+} from '../../public/documents/sheets/formula-texts.js';
 
 test('formulas are stored as the calculator and other programs read them', () => {
   for (const [typed, stored] of [

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { pastedRows } from '../../public/documents/workspace-tools/pasted-rows.js';
+import { pastedRows } from '../../public/documents/sheets/sheets-page/pasted-rows.js';
 
 test('a pasted block has the cells that were copied, whichever program copied them', () => {
   const table = (rows: number): string => `<table>${'<tr><td></td></tr>'.repeat(rows)}</table>`;

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { parseCsv } from '../../public/documents/spreadsheet-engine/csv.js';
+import { parseCsv } from '../../public/documents/sheets/spreadsheet-engine/csv.js';
 import { asCsv, findTemplate, templateRows } from '../../public/documents/wovent-templates.js';
 
 const shopping = findTemplate('shopping');

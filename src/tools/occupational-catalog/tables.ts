@@ -3,7 +3,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { sha256Hex } from '../../node-runtime/common/digests.js';
-import { parseCsv } from '../../public/documents/spreadsheet-engine/csv.js';
+import { parseCsv } from '../../public/documents/sheets/spreadsheet-engine/csv.js';
 
 /** O*NET's tables quote nothing: a quotation mark in them is text. */
 const parseTabs = (text: string): string[][] => text.split('\n').map((line) => line.split('\t'));

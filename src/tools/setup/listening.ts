@@ -22,7 +22,7 @@ import {
   replaceFile,
 } from '../../node-runtime/common/files.js';
 import type { Environment } from '../../node-runtime/common/settings.js';
-import { openArchive } from '../../public/documents/workbook/unzip.js';
+import { openArchive } from '../../public/documents/sheets/workbook/unzip.js';
 import { download, type PinnedFile, type Progress } from './download.js';
 import { installPackages, versionsIn } from './packages.js';
 

@@ -2,7 +2,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { messageOf, textOf } from '../../common/text.js';
-import { textOfValue } from '../../documents/spreadsheet-engine.js';
+import { textOfValue } from '../../documents/sheets/spreadsheet-engine.js';
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
 import { show } from '../../ui/render.js';

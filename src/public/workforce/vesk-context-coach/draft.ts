@@ -2,7 +2,7 @@
 
 import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
-import { hasProvenError } from '../../documents/formula-errors.js';
+import { hasProvenError } from '../../documents/sheets/formula-errors.js';
 
 const SHARED_CLASSIFICATIONS = new Set(['general', 'general-shared-no-sensitive-data']);
 const MOST_CELLS = 400;

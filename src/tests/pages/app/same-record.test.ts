@@ -4,7 +4,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { DAY_AND_STATUS, withDayAndStatus } from '../../../public/app/editor/day-and-status.js';
-import { FORM_TEMPLATES } from '../../../public/documents/form-catalog.js';
+import { FORM_TEMPLATES } from '../../../public/documents/forms/form-catalog.js';
 import { type Person, startTeam } from '../../support/team.js';
 import { launchBrowser, sharedBrowser } from '../support/browser.js';
 import { buttonsShowing } from '../support/buttons.js';

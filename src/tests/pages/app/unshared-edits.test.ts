@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { test } from 'node:test';
-import { FORM_TEMPLATES } from '../../../public/documents/form-catalog.js';
+import { FORM_TEMPLATES } from '../../../public/documents/forms/form-catalog.js';
 import { PASSWORD } from '../../support/accounts.js';
 import { sharedBrowser } from '../support/browser.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';

@@ -2,7 +2,7 @@
 
 import { createObservedWrites } from '../../../public/app/callbacks/observed-writes.js';
 import type { PageModules } from '../../../public/app/modules.js';
-import { createSheetsPage } from '../../../public/documents/workspace-tools/sheets-page.js';
+import { createSheetsPage } from '../../../public/documents/sheets/sheets-page.js';
 import { markupText } from '../../../public/ui/markup.js';
 import type { AccountApi, Page } from '../../../public/ui/page.js';
 import { type Membership, membershipOf, type Window } from './page-device.js';

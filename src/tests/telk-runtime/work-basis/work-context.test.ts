@@ -10,8 +10,8 @@ import {
   LONGEST_WORK_CONTEXT,
 } from '../../../node-runtime/telk-runtime/work-basis/organization-work-context.js';
 import type { VerifiedWriter } from '../../../node-runtime/workspace/organization-loader.js';
-import { cellChange, layOut } from '../../../public/documents/sheet-rows.js';
-import { ROWS } from '../../../public/documents/spreadsheet-engine.js';
+import { cellChange, layOut } from '../../../public/documents/sheets/sheet-rows.js';
+import { ROWS } from '../../../public/documents/sheets/spreadsheet-engine.js';
 import { findTemplate } from '../../../public/documents/wovent-templates.js';
 import {
   type EntityType,

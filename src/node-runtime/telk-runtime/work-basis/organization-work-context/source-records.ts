@@ -3,7 +3,7 @@
 import type { Fields } from '../../../../public/common/fields.js';
 import { is } from '../../../../public/common/shapes.js';
 import { oneLine, textOf } from '../../../../public/common/text.js';
-import { FIELDS, type FormField } from '../../../../public/documents/form-catalog/fields.js';
+import { FIELDS, type FormField } from '../../../../public/documents/forms/form-catalog/fields.js';
 
 export const SOURCE_TYPES = [
   'task',

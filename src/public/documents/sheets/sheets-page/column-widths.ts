@@ -1,6 +1,6 @@
 // How wide a grid's columns are: as wide as what they show, up to a limit for texts.
 
-import { looksLikeNumber } from '../../common/amounts.js';
+import { looksLikeNumber } from '../../../common/amounts.js';
 import { COLS, ROWS } from '../spreadsheet-engine.js';
 
 /** A text of this many characters fits into every column, and so does a number of this many. */

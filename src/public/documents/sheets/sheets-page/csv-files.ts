@@ -1,6 +1,6 @@
 // CSV files as spreadsheet programs and banks of many countries write them.
 
-import { hasDecimalComma } from '../../common/number-signs.js';
+import { hasDecimalComma } from '../../../common/number-signs.js';
 import { keptAsText, withoutOutsideFormulas } from '../formula-texts.js';
 import { COLS, parseCsv, ROWS, toCsv } from '../spreadsheet-engine.js';
 import { withClearNumbers } from './clear-numbers.js';

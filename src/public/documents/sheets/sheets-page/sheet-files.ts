@@ -1,9 +1,9 @@
 // Prints a sheet, and exports and imports it as CSV or XLSX.
 
-import { XLSX_TYPE } from '../../common/media-types.js';
-import { cutText } from '../../common/text.js';
-import { CELL_LENGTH, openPrintPreview } from '../../ui/document-print.js';
-import { offerDownload } from '../../ui/downloads.js';
+import { XLSX_TYPE } from '../../../common/media-types.js';
+import { cutText } from '../../../common/text.js';
+import { CELL_LENGTH, openPrintPreview } from '../../../ui/document-print.js';
+import { offerDownload } from '../../../ui/downloads.js';
 import { readCsvFile, sheetCsv } from './csv-files.js';
 import {
   addressAt,

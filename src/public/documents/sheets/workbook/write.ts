@@ -1,7 +1,7 @@
 // Writes a workbook with one worksheet, in the fewest parts that spreadsheet programs accept.
 
-import { readAmount } from '../../common/amounts.js';
-import { cutText } from '../../common/text.js';
+import { readAmount } from '../../../common/amounts.js';
+import { cutText } from '../../../common/text.js';
 import { isCalculable } from '../formula-texts.js';
 import { type CellValue, columnName } from '../spreadsheet-engine/cells.js';
 import { outsideLiterals, withPlainSigns } from '../spreadsheet-engine/text.js';

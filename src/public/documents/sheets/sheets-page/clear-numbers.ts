@@ -2,12 +2,12 @@
 // are written into it in a way that can be read only as they are meant. Left as they are, a total would take
 // them for a thousand times more or less.
 
-import { isInEnglish, readAmount } from '../../common/amounts.js';
+import { isInEnglish, readAmount } from '../../../common/amounts.js';
 import {
   hasDecimalComma,
   hasEuroInFront,
   hasPointsInThousands,
-} from '../../common/number-signs.js';
+} from '../../../common/number-signs.js';
 import { enteredText, isCalculable } from '../formula-texts.js';
 import type { Rows } from './sheet-cells.js';
 

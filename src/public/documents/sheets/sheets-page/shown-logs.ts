@@ -1,6 +1,6 @@
 // What the member has read of a log that goes on changing on their screen.
 
-import type { OperationLog } from '../../log/core.js';
+import type { OperationLog } from '../../../log/core.js';
 
 /** Whoever clicks a cell just as a colleague's text appears there hasn't read it. */
 const READING_MS = 1000;

@@ -1,10 +1,10 @@
 // The Spreadsheets page around its grid.
 
-import { textOf } from '../../common/text.js';
-import type { MaterializedRecord } from '../../log/core.js';
-import type { IconName } from '../../ui/icons.js';
-import { html, type Markup } from '../../ui/markup.js';
-import { foldedOnPhone, isPhone } from '../../ui/phone.js';
+import { textOf } from '../../../common/text.js';
+import type { MaterializedRecord } from '../../../log/core.js';
+import type { IconName } from '../../../ui/icons.js';
+import { html, type Markup } from '../../../ui/markup.js';
+import { foldedOnPhone, isPhone } from '../../../ui/phone.js';
 
 const HEADING = html`<header class="spread">
   <h2 class="visually-hidden">Spreadsheets</h2>

@@ -1,7 +1,7 @@
 // The forms that members fill in: the templates, and the check of what was filled in.
 
-import { deepFreeze } from '../common/frozen.js';
-import { EMAIL_FORM } from '../common/identifiers.js';
+import { deepFreeze } from '../../common/frozen.js';
+import { EMAIL_FORM } from '../../common/identifiers.js';
 import { FIELDS, type FormField } from './form-catalog/fields.js';
 import { FORM_CATEGORIES } from './form-catalog/templates.js';
 

@@ -9,9 +9,9 @@ import { createLongLists } from '../../ui/long-list.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { isPhone } from '../../ui/phone.js';
-import { FORM_TEMPLATES, type FormTemplate, getFormTemplate } from '../form-catalog.js';
+import type { WorkToolsOptions } from '../workspace-tools/options.js';
+import { FORM_TEMPLATES, type FormTemplate, getFormTemplate } from './form-catalog.js';
 import { createFormDialog } from './form-dialog.js';
-import type { WorkToolsOptions } from './options.js';
 
 const ALL = 'All';
 const CATEGORIES = [ALL, ...new Set(FORM_TEMPLATES.map(({ category }) => category))];

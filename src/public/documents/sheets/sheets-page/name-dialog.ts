@@ -1,7 +1,7 @@
 // Asks for a sheet's name. The browser's own `prompt` doesn't exist in the desktop app's windows.
 
-import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
-import { html } from '../../ui/markup.js';
+import { createDialog, lineWriter, onSubmit } from '../../../ui/dialogs.js';
+import { html } from '../../../ui/markup.js';
 
 interface NameQuestion {
   readonly title: string;

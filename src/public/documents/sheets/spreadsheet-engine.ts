@@ -2,7 +2,7 @@
 
 // What the Spreadsheets page computes with: the grid, CSV text and the calculator of formulas.
 
-import { readAmount } from '../common/amounts.js';
+import { readAmount } from '../../common/amounts.js';
 import { type CellValue, makeSheet, placeOf } from './spreadsheet-engine/cells.js';
 import { evaluate } from './spreadsheet-engine/formula.js';
 

@@ -2,9 +2,9 @@
 
 // A sheet's cells, as its log has them.
 
-import { groupBy } from '../../common/groups.js';
-import { textOf } from '../../common/text.js';
-import { itemsByType, type MaterializedRecord, type OperationLog } from '../../log/core.js';
+import { groupBy } from '../../../common/groups.js';
+import { textOf } from '../../../common/text.js';
+import { itemsByType, type MaterializedRecord, type OperationLog } from '../../../log/core.js';
 import { outsideLiterals, withoutAnchors } from '../spreadsheet-engine/text.js';
 import { ROWS } from '../spreadsheet-engine.js';
 

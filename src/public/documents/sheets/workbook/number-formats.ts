@@ -1,7 +1,7 @@
 // The number formats of a workbook that is written: spreadsheet programs add up an amount only when its
 // cell holds a plain number, and its format then shows it as it was typed.
 
-import type { Amount } from '../../common/amounts.js';
+import type { Amount } from '../../../common/amounts.js';
 
 function formatOf({ digits, before, after, isGrouped, isInBrackets }: Amount): string {
   // Outside quotes, "%" shows a hundred times the cell's number.

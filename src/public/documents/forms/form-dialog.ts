@@ -16,9 +16,9 @@ import { roleIn } from '../../ui/roles.js';
 import { isSentAnyway } from '../../ui/sent-change.js';
 import { whoseLines } from '../../workspace/last-writer.js';
 import { DECISION } from '../../workspace/versions/approved-forms.js';
-import { type FormField, type FormTemplate, validateForm } from '../form-catalog.js';
 import { createMemberDialog } from '../member-dialog.js';
-import type { WorkToolsOptions } from './options.js';
+import type { WorkToolsOptions } from '../workspace-tools/options.js';
+import { type FormField, type FormTemplate, validateForm } from './form-catalog.js';
 
 interface OpenForm {
   readonly template: FormTemplate;
