@@ -97,6 +97,15 @@ async function workAt(
     const columns = columnsOf(row);
     for (const [at, column] of columns.entries()) {
       await type(row[column] ?? '');
+      // Some press the next cell, as one does on a phone.
+      const pressed = columns[at + 1];
+      if (pressed && below(4) === 0) {
+        const line = lineNow();
+        await aim();
+        await press(pressed + line);
+        await wait(below(300));
+        continue;
+      }
       const next = COLUMNS.indexOf(columns[at + 1] ?? column);
       for (let from = COLUMNS.indexOf(column); from < next; from += 1) {
         await hands.key('Tab');
