@@ -116,9 +116,16 @@ export interface Batch {
   readonly tooLong: readonly string[];
 }
 
+/** The first operations of a list, as many as one push may hold. It ends between two of the same record only if it begins with that one. */
+function firstOf(operations: readonly WorkspaceOperation[]): readonly WorkspaceOperation[] {
+  const next = operations[MOST_BATCH_ENVELOPES];
+  const start = operations.findIndex(({ entityId }) => entityId === next?.entityId);
+  return operations.slice(0, start > 0 ? start : MOST_BATCH_ENVELOPES);
+}
+
 /**
- * Seals the first operations of a list, as many as one push may hold. An operation that is too long
- * is shortened first.
+ * Seals the first operations of a list, in which those of a record stand together, as many as one push may hold. An operation
+ * that is too long is shortened first.
  */
 export async function sealBatch(
   operations: readonly WorkspaceOperation[],
@@ -131,7 +138,7 @@ export async function sealBatch(
       ? encryptOperation(shorten(operation), key)
       : envelope;
   }
-  const sealed = await Promise.all(operations.slice(0, MOST_BATCH_ENVELOPES).map(seal));
+  const sealed = await Promise.all(firstOf(operations).map(seal));
   const envelopes: OperationEnvelope[] = [];
   const tooLong: string[] = [];
   let length = 0;

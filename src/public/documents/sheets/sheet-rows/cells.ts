@@ -70,15 +70,20 @@ const isFormula = (text: string): boolean => text.startsWith('=') && text.length
 
 /**
  * A sheet's cells, as far as they have a place in its grid. A hostile member could write any number of others, whose formulas would
- * keep everybody's page busy for minutes, and nobody would see them.
+ * keep everybody's page busy for minutes, and nobody would see them. Of several records for one place, the one that was changed last
+ * counts, or whatever is typed there would vanish.
  */
 export function cellsIn(ops: OperationLog, sheet: string): readonly Cell[] {
   let read = 0;
+  const known = new Set<string>();
   return recordsIn(ops, sheet).flatMap(({ id, values }) => {
     const address = textOf(values.address);
     const [column, line] = [address.charAt(0), lineIn(address)];
     const row = rowNamedIn(id);
-    if (!ADDRESS.test(address) || line > (row === '' ? ROWS : NO_LINE)) return [];
+    const place = row === '' ? address : `${column}/${row}`;
+    const isOutside = !ADDRESS.test(address) || line > (row === '' ? ROWS : NO_LINE);
+    if (isOutside || known.has(place)) return [];
+    known.add(place);
     const text = textOf(values.value);
     if (isFormula(text)) read += text.length;
     const formula = isFormula(text) && read <= MOST_READ ? text : '';
