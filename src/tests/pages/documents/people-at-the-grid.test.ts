@@ -50,7 +50,9 @@ async function workAt(
   below: Below,
 ): Promise<readonly Row[]> {
   const ledger: Row[] = [];
-  const hands = handsOn(document, wait);
+  // One of them has a phone.
+  const isOnPhone = name === 'c';
+  const hands = handsOn(document, wait, isOnPhone);
   let count = 0;
 
   const aim = (): Promise<void> => wait(300 + below(500));
@@ -99,7 +101,7 @@ async function workAt(
       await type(row[column] ?? '');
       // Some press the next cell, as one does on a phone.
       const pressed = columns[at + 1];
-      if (pressed && below(4) === 0) {
+      if (pressed && (isOnPhone || below(4) === 0)) {
         const line = lineNow();
         await aim();
         await press(pressed + line);

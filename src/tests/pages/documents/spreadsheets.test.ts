@@ -96,6 +96,31 @@ test('the first click on a cell lets typing replace its text, also when Enter le
   await shows('A6', '7');
 });
 
+test('a press that slips moves no text, and is over where the button is let go', async (t) => {
+  const sheet = await openSheet(t, browser, { A1: 'Item', A2: 'Keys', B2: '14.70' });
+  const { page, cell, keys, shows, focused } = sheet;
+  const centerOf = async (address: string) => {
+    const { x = 0, y = 0, width = 0, height = 0 } = (await cell(address).boundingBox()) ?? {};
+    return [x + width / 2, y + height / 2] as const;
+  };
+  await page.mouse.move(...(await centerOf('A2')));
+  await page.mouse.down();
+  await page.mouse.move(...(await centerOf('B2')), { steps: 5 });
+  await page.mouse.move(2, 2);
+  await page.mouse.up();
+  assert.equal(await focused(), 'A2');
+  await sheet.writeAs(sheet.editor, addedCell('AB1', 'A3', 'Ropr'));
+  await shows('A3', 'Ropr');
+  await letTimePass(page);
+  await keys('ArrowDown', 'R', 'o', 'p', 'e', 'Enter');
+  for (const [address, text] of [
+    ['A2', 'Keys'],
+    ['B2', '14.70'],
+    ['A3', 'Rope'],
+  ] as const)
+    await shows(address, text);
+});
+
 test('a number is shown whole, however long it is', async (t) => {
   const { page, cell, shows, paste, written } = await openSheet(t, browser, {
     A1: '=25*1.15',

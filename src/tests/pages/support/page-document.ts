@@ -251,15 +251,19 @@ export function installBrowser(): void {
   Object.defineProperty(globalThis, 'document', { get: pageOnTurn, configurable: true });
 }
 
-/** A mouse and a keyboard. `wait` lets the time pass between two events. */
-export function handsOn(page: PageDocument, wait: (ms: number) => Promise<void>) {
+/** A mouse and a keyboard, which may put words together, as phones do. `wait` lets the time pass between two events. */
+export function handsOn(
+  page: PageDocument,
+  wait: (ms: number) => Promise<void>,
+  isComposing = false,
+) {
   function insert(text: string): void {
     const field = page.activeElement;
     const { value, selectionStart, selectionEnd } = field;
     field.value = value.slice(0, selectionStart) + text + value.slice(selectionEnd);
     const caret = selectionStart + text.length;
     field.setSelectionRange(caret, caret);
-    field.dispatch('input', { isComposing: false });
+    field.dispatch('input', { isComposing });
   }
 
   return {
