@@ -148,6 +148,7 @@ test('the numbers of a file count as its writer meant them', async () => {
     ['Kurs;Betrag\n0,8612;-7,2\n', 'de-AT', '-7.2'],
     ['Betrag;Kurs\n-7,2;0,8612\n', 'de-AT', '0.8612'],
     ['Name,Stunden\nEva,"7,5"\nBo,"1.250,75"\nAda,1.250\n', 'de-DE', '7.5 1250.75 1250'],
+    ['Name,Betrag\nEva,"1.250,75"\nAda,1.250\n', 'en-CA', '1250.75 1250'],
     // Numbers with decimal points, whoever reads them
     ['Ort;Grad\nBad;21.5\nFlur;20.125\n', 'de-DE', '21.5 20.125'],
     ['Part;Price;Pieces\nBolt;0.15;1,200\nNut;0.05;850\n', 'en-GB', '1200 850'],
