@@ -188,6 +188,22 @@ test('an edit whose origin never arrives counts after an hour, also for whoever 
   assert.match(look(), /Map/);
 });
 
+test('a record in which an editor lets edits wait is read anew twice an hour, and not at every look', (t) => {
+  const { edits, write } = openRecord();
+  for (let minute = 60; minute > 0; minute -= 1) {
+    const lost = { opId: idMadeFrom([]) } as WorkspaceOperation;
+    Object.assign(write('Map', [lost]), { clock: clockNow() - minute * 600 });
+  }
+  const now = Date.now();
+  t.mock.timers.enable({ apis: ['Date'], now });
+  const readings = new Set<object>();
+  for (let minute = 0; minute <= 60; minute += 1) {
+    t.mock.timers.setTime(now + minute * 60_000);
+    readings.add(versionsOf(edits));
+  }
+  assert.ok(readings.size <= 3, `${readings.size}`);
+});
+
 test('a field that has no versions is an error, and no empty text', () => {
   const texts = { before: 'one', first: 'two', second: 'three' };
   assert.throws(() => mergeTexts('content', texts), /content/);
