@@ -172,6 +172,7 @@ export function ancestryOf(history: Edits): Ancestry {
     if (!mustWait) settle(entry);
     else {
       entry.heard = entry.first?.heard ?? 0n;
+      common = Math.min(common, entry.place);
       addTo(waitingFor, waiting ? nameOf(waiting.edit) : parentsNamedBy(entry.edit), entry);
     }
     return !mustWait;
