@@ -97,6 +97,11 @@ test('a lesson counts only in the words that an owner or admin has approved', as
   // It would no longer be found when the work that it was taken from is rejected.
   await m.asEditor('ai-training', { sourceWorklogId: '' }, forged);
   assert.deepEqual(await evidence(), []);
+  await m.write('ai-training', { reviewState: 'approved' }, forged);
+  assert.deepEqual(await evidence(), [content]);
+  // An old rule would pass for the newest one.
+  await m.asEditor('ai-training', { submittedAt: '2040-01-01T09:00:00.000Z' }, forged);
+  assert.deepEqual(await evidence(), []);
 });
 
 test('an approval covers nothing that was added while its giver was reading', async (t) => {

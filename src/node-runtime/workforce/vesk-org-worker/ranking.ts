@@ -2,7 +2,7 @@
 // compares them, or it would never get to see the source that it would have quoted.
 
 import { addTo, groupBy } from '../../../public/common/groups.js';
-import { leastShared } from '../../../public/workforce/same-matter.js';
+import { LEAST_SHARED } from '../../../public/workforce/same-matter.js';
 import { readOrder } from '../local-adapter/order.js';
 import { type Passage, scorePassages } from '../local-adapter/passages.js';
 import { askedTerms, stemsOf } from '../local-adapter/terms.js';
@@ -37,7 +37,7 @@ function findCorrected(
       const [most = []] = [...groupBy(sharing, (older) => older).values()].sort(
         (a, b) => b.length - a.length,
       );
-      const lesson = most.length >= leastShared(words) && most[0]?.source;
+      const lesson = most.length >= words.size * LEAST_SHARED && most[0]?.source;
       // What corrects a correction changes the same lesson.
       if (lesson) corrected.set(source, corrected.get(lesson) ?? lesson);
     }
