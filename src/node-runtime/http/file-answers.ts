@@ -24,11 +24,12 @@ export function mayAnswer(response: ServerResponse): Promise<boolean> | boolean 
 
 /** Sends a file from its start, as fast as it is read. The caller closes the file. */
 export async function streamFile(file: FileHandle, response: ServerResponse): Promise<void> {
+  // A reader that goes away is no fault of the node.
+  if (response.destroyed) return;
   response.setTimeout(STALLED_MS);
   try {
     await pipeline(file.createReadStream({ start: 0, autoClose: false }), response);
   } catch (error) {
-    // A reader that goes away is no fault of the node.
     if (!hasErrorCode(error, 'ERR_STREAM_PREMATURE_CLOSE')) throw error;
   }
 }

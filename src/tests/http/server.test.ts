@@ -3,16 +3,18 @@ import { spawnSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { request as httpRequest } from 'node:http';
-import { connect } from 'node:net';
+import { mkdtemp, open, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer, request as httpRequest } from 'node:http';
+import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { after, before, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
 import { fileIdentity } from '../../node-runtime/common/files.js';
 import { readBody } from '../../node-runtime/common/http.js';
 import { hasNode, notedPort } from '../../node-runtime/common/listeners.js';
+import { streamFile } from '../../node-runtime/http/file-answers.js';
 import { type RunningNode, startNode } from '../../server.js';
 import { folderWith } from '../support/folders.js';
 import { freePort } from '../support/free-port.js';
@@ -133,6 +135,21 @@ test('a busy node keeps a place for everybody who opens the page at once', (t) =
   // The node runs in this process, which waits for the other one and takes nobody up meanwhile.
   const args = ['-e', OPEN_MANY, String(node.port)];
   assert.equal(spawnSync(process.execPath, args, { timeout: PATIENCE_MS }).status, 0);
+});
+
+test('whoever leaves before a file is open is no fault of the node', async (t) => {
+  const server = createServer().listen(0, '127.0.0.1');
+  t.after(() => server.close());
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const leaving = httpRequest({ host: '127.0.0.1', port }).on('error', () => undefined);
+  leaving.end();
+  const [, response] = await once(server, 'request');
+  leaving.destroy();
+  await once(response, 'close');
+  const file = await open(fileURLToPath(import.meta.url));
+  t.after(() => file.close());
+  await streamFile(file, response);
 });
 
 test('hostile requests get their refusal and the node goes on', async (t) => {
