@@ -8,7 +8,7 @@ import { heldForAnybody } from '../held-edits.js';
 import { assign, idOf, mergeTrusted, type Operations, type WorkspaceState } from './record.js';
 
 /** An approval names the edit that its giver has read. If the room never had that one, nobody is asked what was approved. */
-const isApproved = ({ entityType }: WorkspaceOperation): boolean =>
+const awaitsApproval = ({ entityType }: WorkspaceOperation): boolean =>
   entityType === 'approval' || entityType === 'form';
 
 /**
@@ -19,7 +19,7 @@ export const takeTransferred = (workspace: WorkspaceState, operations: Operation
   !workspace.isMisled &&
   showForNow(
     workspace,
-    operations.filter((each) => !isApproved(each)),
+    operations.filter((each) => !awaitsApproval(each)),
   );
 
 function showForNow(workspace: WorkspaceState, operations: Operations): boolean {
