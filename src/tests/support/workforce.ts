@@ -71,6 +71,7 @@ function ownerEdits(
     employeeId,
     scopeOrganizationId: organizationId,
     reviewState: 'approved',
+    reviewerRole: 'owner',
     title: 'Boat care',
     content,
     sourceSha256: sha256Hex(content),
