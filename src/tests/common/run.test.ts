@@ -45,6 +45,7 @@ test('an older Node is named before it reads what it may not understand', async 
   const old = `data:text/javascript,Object.defineProperty(process, 'version', { value: 'v12.22.9' })`;
   const refused = spawnSync(process.execPath, ['--import', old, join(folder, 'run.js'), 'start'], {
     encoding: 'utf8',
+    env: {},
   });
   assert.deepEqual(
     [refused.status, refused.stderr],
