@@ -73,6 +73,8 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
   let isOpeningEarlier = false;
   /** How many members are ticked for a new conversation. */
   let ticked = 0;
+  /** Whether the list of members opened for a first chat, and has been open since. */
+  let isChoosing = false;
   let failure: string | null = null;
   let isSending = false;
 
@@ -225,6 +227,12 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
     }
     const { session, isConnected, lastError } = connection.state();
     const devices = session ? [{ key: 'devices', markup: renderDevices(session) }] : [];
+    // A device that is new to its member knows only after the first exchange whether they have chats.
+    const isFirstChat =
+      (isConnected || ticked > 0) &&
+      session !== null &&
+      conversationsOf(session, begun()).length === 0;
+    isChoosing = isFirstChat || (isChoosing && document.querySelector('.chat-new[open]') !== null);
     // With too many devices, the messenger works only after one has been revoked, so the list of
     // devices comes first.
     const isAboutDevices = session?.enrolment === 'too-many-devices';
@@ -239,6 +247,7 @@ export function createWoventMessenger(options: Surroundings & { readonly commit:
         draft: drafts.textIn(selected),
         oldest,
         ticked,
+        isChoosing,
         failure,
         isInMeeting,
         isFolded,

@@ -31,6 +31,8 @@ export interface Chat {
   readonly oldest: string | null;
   /** How many members are ticked for a new conversation. */
   readonly ticked: number;
+  /** Whether the list of members stays open, although there are conversations by now. */
+  readonly isChoosing: boolean;
   /**
    * Why the last text to this conversation was not sent; null when it was. Empty when the reason is
    * that somebody in it cannot be reached, which may change at any time.
@@ -147,7 +149,7 @@ function composeForm(
 }
 
 export function renderChat(chat: Chat): Markup {
-  const { session, selected, begun, oldest, ticked, isFolded, isStacked } = chat;
+  const { session, selected, begun, oldest, ticked, isChoosing, isFolded, isStacked } = chat;
   const rows = session ? conversationsOf(session, begun) : [];
   const shown = rows.find(({ id }) => id === selected?.id);
   const list =
@@ -160,7 +162,7 @@ export function renderChat(chat: Chat): Markup {
     <summary ${!isFolded && html`hidden`}><h2>Chats (${rows.length})</h2></summary>
     <div class="two-pane chat ${isStacked && 'stacked'}">
       <div class="chat-side">
-        <details class="chat-new" ${session && rows.length === 0 && html`open`}>
+        <details class="chat-new" ${session && (isChoosing || rows.length === 0) && html`open`}>
           <summary><h2 id="newChatTitle">New conversation</h2></summary>
           <div class="stack tight">
             <p class="muted">Select one or several organization members. They must register their own device to receive encrypted messages.</p>

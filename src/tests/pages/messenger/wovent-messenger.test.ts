@@ -81,6 +81,30 @@ test('members chat from several devices, and answers arrive around whatever is b
   assert.equal(await recordWrites(), 0);
 });
 
+test('the list of members stays open from the first tick until the chat is started, whoever writes meanwhile', async (t) => {
+  const { open, writer, ada, ben, cem } = await startClub(t);
+  const adas = await open(ada);
+  const bens = adas.page.getByRole('checkbox', { name: ben.name });
+  const write = await writer(cem, ada);
+  await bens.check();
+  await write('First');
+  await adas.openChat(cem);
+  await adas.shows('First');
+  // Hidden boxes can't be ticked.
+  await bens.uncheck();
+  await write('Second');
+  await adas.shows('Second');
+  await bens.check();
+  await adas.press('Start chat');
+  await adas.page.locator('#chatTitle', { hasText: ben.name }).waitFor();
+  await bens.waitFor({ state: 'hidden' });
+
+  // Whoever has chats already comes for those.
+  const phone = await open(ada);
+  await phone.openChat(cem);
+  await phone.page.getByRole('checkbox', { name: ben.name }).waitFor({ state: 'hidden' });
+});
+
 test('two who start the same chat at once write into one', async (t) => {
   const { open, ada, ben } = await startClub(t);
   const [adas, bens] = [await open(ada), await open(ben)];
