@@ -56,7 +56,11 @@ export function missedSchedule(saved: Saved, onNode: ScheduleState): ReportSched
   return effectOf(schedule) === effectOf(validateSchedule(onNode)) ? null : schedule;
 }
 
-const deviceZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone;
+/** Chromium names GMT by its offset, which a node with Node.js 20 doesn't know. */
+function deviceZone(): string {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  return timeZone === '+00:00' ? 'UTC' : timeZone;
+}
 
 /** The saved zone, or else the device's. Either may name none that this browser knows. */
 export const zoneOf = (saved: Saved): string =>

@@ -10,7 +10,7 @@ import { endConnections } from '../support/ended-connections.js';
 import { EMPTY_OUTBOX, startMessengerClub } from '../support/messenger-club.js';
 import { goTo, messengerIn } from '../support/messenger-window.js';
 import { noticed } from '../support/notices.js';
-import { addTask } from '../support/workspace-page.js';
+import { addTask, setTimeZone } from '../support/workspace-page.js';
 
 const browser = await sharedBrowser();
 
@@ -578,12 +578,8 @@ test('the agenda shows the next nine meetings, and a viewer learns that theirs s
   const { node, orgId, open, ada, ben } = await startClub(t);
   await node.call('PATCH', `/api/orgs/${orgId}/members/${ben.id}`, ada.token, { role: 'viewer' });
   const adas = await open(ada);
-  const bens = await open(ben, {
-    async prepare(page) {
-      const devtools = await page.context().newCDPSession(page);
-      await devtools.send('Emulation.setTimezoneOverride', { timezoneId: 'Pacific/Kiritimati' });
-    },
-  });
+  const prepare = (page: Page) => setTimeZone(page, 'Pacific/Kiritimati');
+  const bens = await open(ben, { prepare });
   await schedule(adas, ' ', '2100-01-01', '09:00');
   const notice = adas.page.locator('#statusLine');
   await notice.and(adas.page.locator('[data-icon="error"]')).getByText('required').waitFor();

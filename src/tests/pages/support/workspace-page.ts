@@ -40,6 +40,12 @@ export async function openWorkspacePage(
   };
 }
 
+/** Moves the page elsewhere: what a machine calls its own zone, nobody knows. */
+export async function setTimeZone(page: Page, timezoneId: string): Promise<void> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setTimezoneOverride', { timezoneId });
+}
+
 /** Opens the page as members do who are elsewhere than at the node's computer. */
 export async function openThroughGateway(browser: Browser, node: string, token: string) {
   const forwarded = { origin: node.replace('http', 'https'), 'x-forwarded-for': '203.0.113.9' };
