@@ -13,6 +13,16 @@ export const deviceTime = (moment: Date): string =>
   new Date(moment.getTime() - moment.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 
 /**
+ * The moment that a `datetime-local` field names. When summer time ends, an hour comes twice, and somebody who
+ * plans during the second one doesn't mean the first.
+ */
+export function chosenMoment(chosen: string): Date {
+  const first = new Date(chosen);
+  const second = new Date(first.getTime() + 3_600_000);
+  return first.getTime() < Date.now() - 60_000 && deviceTime(second) === chosen ? second : first;
+}
+
+/**
  * Makes a function that writes moments by this device's clock. A page can stay open on a journey, but a
  * formatter keeps the time zone in which it was made.
  */

@@ -2,7 +2,7 @@
 
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import { deviceTime, localTime } from '../../ui/device-time.js';
+import { chosenMoment, deviceTime, localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isActive, isOrvan } from '../named-employees.js';
 import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
@@ -92,7 +92,7 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
   function choiceOf(data: FormData, employees: Records, eligible: Records) {
     const assignment = withId(eligible, data.get('assignment'));
     const employee = withId(employees, assignment?.values.employeeId);
-    return { assignment, employee, due: new Date(entered(data, 'dueAt')) };
+    return { assignment, employee, due: chosenMoment(entered(data, 'dueAt')) };
   }
 
   async function schedule(
