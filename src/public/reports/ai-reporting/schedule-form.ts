@@ -57,14 +57,13 @@ export function missedSchedule(saved: Saved, onNode: ScheduleState): ReportSched
 }
 
 /** Chromium names GMT by its offset, which a node with Node.js 20 doesn't know. */
-function deviceZone(): string {
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  return timeZone === '+00:00' ? 'UTC' : timeZone;
-}
+const nameForNode = (timeZone: string): string => (timeZone === '+00:00' ? 'UTC' : timeZone);
+
+const deviceZone = (): string => nameForNode(Intl.DateTimeFormat().resolvedOptions().timeZone);
 
 /** The saved zone, or else the device's. Either may name none that this browser knows. */
 export const zoneOf = (saved: Saved): string =>
-  [textOf(saved.timeZone), deviceZone()].find(knownTimeZone) ?? DEFAULT_TIME_ZONE;
+  [nameForNode(textOf(saved.timeZone)), deviceZone()].find(knownTimeZone) ?? DEFAULT_TIME_ZONE;
 
 /** A zone's present name. Many have an older one too, such as Asia/Calcutta. */
 const presentName = (timeZone: string): string =>
