@@ -45,6 +45,17 @@ export function cutText(text: string, length: number): string {
 }
 
 /**
+ * A text of at most so many UTF-16 units that has kept its beginning and its end. Titles often differ only in a year or an
+ * amount at their end.
+ */
+export function bothEnds(text: string, length: number): string {
+  if (text.length <= length) return text;
+  const half = Math.floor((length - 3) / 2);
+  const rest = text.slice(text.length - half).replace(/^[\uDC00-\uDFFF]/, '');
+  return `${cutText(text, half).trimEnd()} … ${rest.trimStart()}`;
+}
+
+/**
  * Every device compares texts by this one collation. With the collation of their own languages,
  * devices would sort lists and decide between simultaneous edits differently.
  */

@@ -33,7 +33,7 @@ const withPlainL = (word: string): string =>
 const ordinal = (place: number): string => ['1st', '2nd', '3rd'][place - 1] ?? `${place}th`;
 /** What `numbered` has added, or somebody who wants to be taken for the first of a name. */
 const NUMBER = /(?:\s*·\s*\w+ of this name)+$/i;
-const numbered = (name: string, place: number): string =>
+export const numbered = (name: string, place: number): string =>
   `${name} · ${ordinal(place)} of this name`;
 export const isNumbered = (displayName: string): boolean => NUMBER.test(displayName);
 
