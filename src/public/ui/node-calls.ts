@@ -45,10 +45,22 @@ export function withPlace(error: unknown, longest = Infinity): string {
 }
 
 export const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
+/** For what changes something: the line may have broken after the node had got it. */
+const BROKEN_OFF =
+  'Wovent’s node cannot be reached. Check the connection, and see whether this was done before you try again.';
 /** What a gateway answers while the node behind it doesn't. */
 const WITHOUT_NODE: ReadonlySet<number> = new Set([502, 503, 504]);
 const UNANSWERED =
   'Wovent’s node hasn’t answered in time. See whether this was done before you try again.';
+
+export const isUnreachable = (error: unknown): boolean =>
+  [UNREACHABLE, BROKEN_OFF].includes(messageOf(error));
+
+/** What the node does once, however often it is asked: a message has an id, and an address one account. */
+const REPEATABLE = /^\/api\/(?:auth\/(?:login|register)$|orgs\/[^/]+\/messenger\/)/;
+
+/** Answers to requests that must not be repeated unseen. */
+const toChanges = new WeakSet<Response>();
 
 /** The node answers no call with a page. A hotel's network does, with status 200, until one has signed in. */
 const isNodes = ({ ok, headers }: Response): boolean =>
@@ -56,25 +68,29 @@ const isNodes = ({ ok, headers }: Response): boolean =>
 
 /** Sends a request; only a node that can't be reached or doesn't answer makes it fail. */
 export async function send(path: string, init: RequestInit): Promise<Response> {
+  const isChange = !onlyReads(init) && !REPEATABLE.test(path);
+  const hadNetwork = mayReachNode();
   const headers = new Headers(init.headers);
   if (!onlyReads(init)) headers.set(CALL_HEADER, crypto.randomUUID());
   try {
     const response = await showWaiting(askPatiently(path, { ...init, headers, cache: 'no-store' }));
+    if (isChange) toChanges.add(response);
     if (isNodes(response)) return response;
     throw new Error('Something else has answered');
   } catch (error) {
-    const mayBeDone = isOverdue(error) && !onlyReads(init);
-    throw new Error(mayBeDone ? UNANSWERED : UNREACHABLE, { cause: error });
+    const late = isOverdue(error) ? UNANSWERED : hadNetwork && BROKEN_OFF;
+    throw new Error((isChange && late) || UNREACHABLE, { cause: error });
   }
 }
 
 /** The JSON reply of a response; a refusal fails with the node's own text. */
 export async function readReply(response: Response, refusal: string): Promise<unknown> {
   const reply: unknown = await response.json().catch((error: unknown) => {
+    const advice = toChanges.has(response) ? BROKEN_OFF : UNREACHABLE;
     // The answer has broken off.
-    if (!(error instanceof SyntaxError)) throw new Error(UNREACHABLE);
+    if (!(error instanceof SyntaxError)) throw new Error(advice);
     // A gateway answers with a page of its own. Nobody has refused anything when its node is away.
-    throw new Error(WITHOUT_NODE.has(response.status) ? `${refusal}. ${UNREACHABLE}` : refusal);
+    throw new Error(WITHOUT_NODE.has(response.status) ? `${refusal}. ${advice}` : refusal);
   });
   if (response.ok) return reply;
   const { error } = fieldsOf(reply);

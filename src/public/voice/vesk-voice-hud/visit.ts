@@ -6,7 +6,7 @@ import { whileDisabled } from '../../ui/buttons.js';
 import { lineWriter, type PageDialog } from '../../ui/dialogs.js';
 import { submitOnEnter } from '../../ui/keyboard.js';
 import { html } from '../../ui/markup.js';
-import { UNREACHABLE } from '../../ui/node-calls.js';
+import { isUnreachable } from '../../ui/node-calls.js';
 import type { Say } from '../../ui/page.js';
 import { show } from '../../ui/render.js';
 import { rememberAccount } from '../../ui/same-member.js';
@@ -219,7 +219,7 @@ export function beginVisit(
       let wasSent = true;
       const running = whileDisabled(askButton, () => runRequest(options, shown, request, decision));
       const outcome = await running.catch((error: unknown) => {
-        wasSent = messageOf(error) !== UNREACHABLE;
+        wasSent = !isUnreachable(error);
         if (!isLatest()) return null;
         tellOutside(`${FAILED}: ${messageOf(error)}`, 'failure');
         report(withAdvice(FAILED, error), 'failure');

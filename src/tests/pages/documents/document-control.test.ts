@@ -189,6 +189,9 @@ test('each photo that a phone takes is kept, and a file whose type has a name of
   await page.getByText('3 controlled items').waitFor();
 });
 
+const MAY_BE_STORED =
+  'Wovent’s node cannot be reached. Check the connection, and see whether this was done before you try again.';
+
 test('a file whose answer got lost is not stored a second time', async (t) => {
   const { page, choose, notice, stored } = await openDocuments(t);
   async function loseAnswer(): Promise<void> {
@@ -198,7 +201,7 @@ test('a file whose answer got lost is not stored a second time', async (t) => {
       return route.abort();
     });
     await choose(UPLOAD, 'Minutes.json', '{"held":true}');
-    await notice('Wovent’s node cannot be reached. Check the connection and try again.');
+    await notice(MAY_BE_STORED);
     await page.unroute('**/documents');
   }
   await loseAnswer();
@@ -223,7 +226,6 @@ test('a file whose answer got lost is not stored a second time', async (t) => {
 test('of several uploads, none hides that another one has failed', async (t) => {
   const { page, choose, notice, stored } = await openDocuments(t);
   const reports = () => page.locator('.upload-reports p').allTextContents();
-  const unreachable = 'Wovent’s node cannot be reached. Check the connection and try again.';
   const answers = new Map<string, () => void>();
   await page.route('**/documents', async (route) => {
     const name = route.request().headers()['x-wovent-filename'];
@@ -239,13 +241,13 @@ test('of several uploads, none hides that another one has failed', async (t) => 
   // One fails while the next photo is being chosen.
   await choose(UPLOAD, 'lake.png', 'lake', async () => {
     await answer('tent.png');
-    await notice(unreachable);
+    await notice(MAY_BE_STORED);
   });
   await answer('cake.png');
   await notice('cake.png saved as revision 1');
   await answer('lake.png');
-  await notice(unreachable);
-  assert.deepEqual(await reports(), [`tent.png: ${unreachable}`, `lake.png: ${unreachable}`]);
+  await notice(MAY_BE_STORED);
+  assert.deepEqual(await reports(), [`tent.png: ${MAY_BE_STORED}`, `lake.png: ${MAY_BE_STORED}`]);
 
   await page.unroute('**/documents');
   await choose(UPLOAD, 'lake.png', 'lake');

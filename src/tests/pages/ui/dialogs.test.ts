@@ -23,7 +23,8 @@ test('whoever has closed a dialog hears that what they did there has failed', as
     await press('View registered people');
     await dialog.getByLabel('editor Example organization access').selectOption('viewer');
   };
-  const failure = 'Wovent’s node cannot be reached. Check the connection and try again.';
+  const failure =
+    'Wovent’s node cannot be reached. Check the connection, and see whether this was done before you try again.';
   await changeAccess();
   await notice(failure);
 

@@ -87,13 +87,33 @@ test('no call waits for good, and AI work and uploads get the time that they nee
   assert.equal(asked.length, 4, 'What may have been done is never sent twice');
 });
 
+const UNREACHABLE = 'Wovent’s node cannot be reached. Check the connection and try again.';
+const MAY_BE_DONE =
+  'Wovent’s node cannot be reached. Check the connection, and see whether this was done before you try again.';
+
+test('nobody is told to repeat what the node may have done before the line broke', async (t) => {
+  const { begin } = await openCaller(t, ({ url }, response) => {
+    // The work is done, and a part of the answer arrives.
+    if (url === '/api/half') response.writeHead(200, { 'content-length': 99 }).write('{');
+    setTimeout(() => response.destroy(), 50);
+  });
+  for (const [method, path, text] of [
+    ['POST', '/api/ai-bridge/run', MAY_BE_DONE],
+    ['POST', '/api/half', MAY_BE_DONE],
+    ['GET', '/api/half', UNREACHABLE],
+    ['POST', '/api/auth/login', UNREACHABLE],
+  ] as const) {
+    const outcome = await begin(method, path);
+    await until(async () => (await outcome()) === text);
+  }
+});
+
 test('what answers in the node’s place speaks for itself alone', async (t) => {
-  const unreachable = 'Wovent’s node cannot be reached. Check the connection and try again.';
   const cases = [
     // A hotel's sign-in page comes with status 200.
-    ['/api/hotel', 200, unreachable],
+    ['/api/hotel', 200, MAY_BE_DONE],
     // A gateway whose node is stopped. Nobody has refused anything.
-    ['/api/gateway', 502, `Request failed. ${unreachable}`],
+    ['/api/gateway', 502, `Request failed. ${MAY_BE_DONE}`],
     ['/api/too-large', 413, 'Request failed'],
   ] as const;
   const { begin } = await openCaller(t, ({ url }, response) => {
