@@ -223,6 +223,8 @@ export function setupAccounts({
 
   function forgetSession(): void {
     logos.clear();
+    organizationDialog.forget();
+    panel.forgetChoice();
     session.end();
     desktopLogin?.clear().catch(() => undefined);
   }

@@ -42,6 +42,7 @@ export function createOrganizationDialog({
   let isForNextMember = false;
 
   function open(mode: OrganizationDialogMode, code?: string): void {
+    isForNextMember = false;
     const joins = mode === 'join';
     createForm.hidden = joins;
     joinForm.hidden = !joins;
@@ -127,9 +128,8 @@ export function createOrganizationDialog({
   byId('signOutButton', HTMLButtonElement).addEventListener('click', () => {
     if (!maySignOut()) return;
     dialog.close();
-    // An invitation stays in its field: it may be meant for the account that signs in next.
+    // It may be meant for the account that signs in next.
     isForNextMember = invitation.value !== '';
-    createForm.reset();
     signOut();
   });
   whenClosed(dialog, () => joinsAs.replaceChildren());
@@ -140,10 +140,14 @@ export function createOrganizationDialog({
 
   return {
     open,
+    /** Empties it for the next member, but for an invitation that is handed on to them. */
+    forget(): void {
+      createForm.reset();
+      if (!isForNextMember) joinForm.reset();
+    },
     /** Opens with the invitation for whose sake the last member has signed out; false without one. */
     resume(): boolean {
       const resumes = isForNextMember;
-      isForNextMember = false;
       if (resumes) open('join');
       return resumes;
     },

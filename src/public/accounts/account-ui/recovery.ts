@@ -1,7 +1,7 @@
 // Setting a new password with a one-time code, which whoever runs the node has made.
 
 import organizations from '../../organizations.json' with { type: 'json' };
-import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { createDialog, lineWriter, onSubmit, whenClosed } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
 import { callNode } from '../../ui/node-calls.js';
 import { newPasswordFields, readNewPassword } from './new-password.js';
@@ -45,6 +45,8 @@ function prepare(panel: SignInPanel, session: Pick<Session, 'user'>) {
   const email = dialog.part('[name="email"]', HTMLInputElement);
   const code = dialog.part('[name="recoveryCode"]', HTMLInputElement);
   const say = lineWriter(dialog.part('[role="alert"]', HTMLElement));
+  // Whoever finds an unused code here can take the account with a password of their own.
+  whenClosed(dialog.element, () => form.reset());
 
   // A code is often copied with the blanks around it, which would make it too long.
   code.addEventListener('change', () => {
@@ -58,7 +60,6 @@ function prepare(panel: SignInPanel, session: Pick<Session, 'user'>) {
       body: { email: address, recoveryCode: code.value.trim(), newPassword },
       refusal: 'Unable to verify code',
     });
-    form.reset();
     dialog.close();
     // Somebody may have closed the dialog and signed in meanwhile. The panel would cover their page.
     if (session.user) return;

@@ -142,6 +142,10 @@ export function createSignInPanel({
       name.value = '';
       password.value = '';
     },
+    /** Whoever signs in next decides for themselves whether this device keeps them signed in. */
+    forgetChoice(): void {
+      remember.checked = false;
+    },
     setOpen,
     say,
     /** Asks for a sign-in, with the address filled in when it is known. */

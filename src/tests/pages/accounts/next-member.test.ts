@@ -81,3 +81,41 @@ test('whoever opens an invitation reads who joins with it, and whether it is use
   await dialog.waitFor({ state: 'hidden' });
   assert.equal(await page.locator('#brandName').textContent(), 'Choir');
 });
+
+test('nobody finds the recovery code or the invitation that somebody else has typed and not used', async (t) => {
+  const node = await startTestNode(t);
+  const { editor } = await node.foundOrganization();
+  const { page, dialog, account } = await openWorkspacePage(browser, node.address, {
+    token: editor,
+  });
+  const press = (name: string) => dialog.getByRole('button', { name }).click();
+  await account.click();
+  await press('Create organization');
+  await dialog.getByLabel('Organization name').fill('Divorce lawyers');
+  await page.keyboard.press('Escape');
+  await account.click();
+  await press('Join an organization');
+  const invitation = dialog.getByLabel('invitation code');
+  await invitation.fill(`WVN-${'x'.repeat(43)}`);
+  await press('Close');
+
+  await account.click();
+  await press('Switch account');
+  const recovery = page.getByRole('button', { name: 'Have an email recovery code?' });
+  await recovery.click();
+  await dialog.getByLabel('recovery code').fill('r'.repeat(43));
+  await dialog.getByLabel('New password').first().fill(PASSWORD);
+  await press('Cancel');
+  await recovery.click();
+  const typed = () =>
+    dialog.evaluate((open) =>
+      [...open.querySelectorAll('input')].map(({ value }) => value).join(''),
+    );
+  assert.equal(await typed(), '');
+  await press('Cancel');
+
+  await signInAs(page, 'viewer');
+  await account.click();
+  await press('Join an organization');
+  assert.equal(await typed(), '');
+});
