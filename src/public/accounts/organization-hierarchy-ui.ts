@@ -10,6 +10,7 @@ import { isInDialog } from '../ui/occupied.js';
 import type { AccountApi, LocalWorkspace, OrganizationView } from '../ui/page.js';
 import { rememberMember } from '../ui/same-member.js';
 import { useStyles } from '../ui/styles.js';
+import { questionAbout } from '../ui/told-apart.js';
 import {
   blueprintSection,
   createBlueprintImport,
@@ -90,7 +91,7 @@ export function makeOrganizationHierarchyUI({
     drawings += 1;
     const drawing = drawings;
     const isSameMember = rememberMember({ workspace: current, account });
-    const snapshot = readSnapshot(await request(`/api/orgs/${id}/hierarchy`));
+    const snapshot = readSnapshot(await request(`/api/orgs/${id}/hierarchy`), organizations());
     // A call that began later has newer data and may have finished first.
     if (drawing !== drawings) return false;
     const organization = current();
@@ -101,11 +102,12 @@ export function makeOrganizationHierarchyUI({
     }
     shown = snapshot;
     const isOwner = organization.role === 'owner';
-    const ownedOthers = organizations().filter(
-      (other) => other.role === 'owner' && other.id !== id,
-    );
+    const { nameOf } = snapshot;
+    const ownedOthers = organizations()
+      .filter((other) => other.role === 'owner' && other.id !== id)
+      .map((other) => ({ id: other.id, name: nameOf(other) }));
     fill(html`
-      ${introduction(organization)} ${managerSection(snapshot.managerId, isOwner)}
+      ${introduction({ name: nameOf(organization), role: organization.role })} ${managerSection(snapshot.managerId, isOwner)}
       ${treeSection(snapshot, id, isOwner, ownedOthers)} ${handoffsSection(snapshot, id, isOwner)}
       ${isOwner && !snapshot.parent && blueprintSection}
     `);
@@ -152,7 +154,7 @@ export function makeOrganizationHierarchyUI({
       },
       'reject-link': decide('link-requests', 'reject'),
       unlink: async () => {
-        if (!confirm(UNLINK_QUESTION)) return;
+        if (!confirm(questionAbout(UNLINK_QUESTION, shown?.nameOf({ id }) ?? ''))) return;
         await request(`${hierarchy}/parent`, 'DELETE');
         await refresh();
         await redraw(id);

@@ -4,11 +4,18 @@
 import { html, type Markup } from '../../ui/markup.js';
 import type { OrganizationView } from '../../ui/page.js';
 import { actionButton, askedBy, choiceOrId, nameOf, submitButton } from './controls.js';
-import type { Descendant, HierarchySnapshot, PendingLink } from './snapshot.js';
+import {
+  type Descendant,
+  type HierarchySnapshot,
+  type LinkedOrganization,
+  type PendingLink,
+  short,
+} from './snapshot.js';
 
-const short = (id: string): string => id.slice(0, 8);
-
-export const introduction = ({ name, role }: OrganizationView): Markup => html`<div class="stack">
+export const introduction = ({
+  name,
+  role,
+}: Pick<OrganizationView, 'name' | 'role'>): Markup => html`<div class="stack">
   <p>${name} · ${role}</p>
   <p class="muted">
     Each organization has its own VESK manager, encrypted workspace, employees, permissions and
@@ -72,7 +79,7 @@ const pendingLink = (link: PendingLink, openId: string, isOwner: boolean): Marku
 };
 
 const parentRequest = (
-  owned: readonly OrganizationView[],
+  owned: readonly LinkedOrganization[],
   open: PendingLink | undefined,
 ): Markup => html`<form class="stack">
   <h3>Request a parent relationship</h3>
@@ -100,7 +107,7 @@ export function treeSection(
   { parent, children, childrenAreComplete, pendingLinks }: HierarchySnapshot,
   openId: string,
   isOwner: boolean,
-  ownedOthers: readonly OrganizationView[],
+  ownedOthers: readonly LinkedOrganization[],
 ): Markup {
   const names = new Map(children.map(({ id, name }) => [id, name]));
   const request = pendingLinks.find(({ childOrganizationId }) => childOrganizationId === openId);

@@ -180,6 +180,45 @@ test('two owners link their organizations, hand work over, and part again', asyn
   assert.deepEqual([...child.faults, ...parent.faults], []);
 });
 
+test('linked organizations of the same name are told apart, also before one is unlinked', async (t) => {
+  const node = await startTestNode(t);
+  const { id, owner, stranger } = await node.foundOrganization();
+  const link = async (token: string) => {
+    const { organization } = await node.call('POST', '/api/orgs', token, { name: 'Choir' });
+    const { id: choir } = organization as { readonly id: string };
+    const asked = await node.call('POST', `/api/orgs/${choir}/hierarchy/link-requests`, token, {
+      parentOrganizationId: id,
+    });
+    const request = asked.request as { readonly id: string };
+    const answer = `/api/orgs/${id}/hierarchy/link-requests/${request.id}/accept`;
+    await node.call('POST', answer, owner, {});
+    return choir;
+  };
+  const own = [await link(owner), await link(owner)].sort();
+  const foreign = [await link(stranger), await link(stranger)];
+  const { page, dialog, press } = await openHierarchy(node.address, { token: owner });
+  const names = [
+    // As the switcher calls them.
+    'Choir · 1st of this name',
+    'Choir · 2nd of this name',
+    ...foreign.map((choir) => `Choir · ID ${choir.slice(0, 8)}`),
+  ];
+  const choices = dialog.getByLabel('Select a linked organization').locator('option');
+  const listed = await choices.allTextContents();
+  assert.deepEqual(listed.slice(1).sort(), names.toSorted());
+  await dialog
+    .getByLabel('Select a linked organization')
+    .selectOption({ label: 'Choir · 2nd of this name' });
+  assert.equal(await dialog.getByLabel('Destination organization ID').inputValue(), own[1]);
+
+  const asked = page.waitForEvent('dialog');
+  const pressed = press(`Unlink ${names[2]}`);
+  const question = await asked;
+  assert.ok(question.message().includes(`“${names[2]}”`));
+  await question.dismiss();
+  await pressed;
+});
+
 test('a tree of 35 organizations is made in one go or not at all', async (t) => {
   const node = await startTestNode(t);
   const { owner } = await node.foundOrganization();
