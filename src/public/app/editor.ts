@@ -18,6 +18,7 @@ import type { Change, LocalWorkspace, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import { rememberMember } from '../ui/same-member.js';
 import { isSentAnyway } from '../ui/sent-change.js';
+import { questionAbout } from '../ui/told-apart.js';
 import { watchTyping } from '../ui/typing.js';
 import { creditsIn } from '../workforce/credit.js';
 import { whoseLines } from '../workspace/last-writer.js';
@@ -294,8 +295,12 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       refuse(CHANGED_SINCE);
       return;
     }
-    const staying = values.documentId ? FILE_STAYS : '';
-    if (!confirm(`Delete this item for everyone in the shared workspace?${staying}`)) return;
+    const { title, date } = current.shown;
+    const question = questionAbout(
+      'Delete this item for everyone in the shared workspace?',
+      [title || 'Untitled', date].filter(Boolean).join(', '),
+    );
+    if (!confirm(`${question}${values.documentId ? FILE_STAYS : ''}`)) return;
     write(workspace, { entityType: type, entityId: id, deleted: true }, 'Item deleted locally');
   }
 

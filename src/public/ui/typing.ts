@@ -31,7 +31,7 @@ const CONTROLS = 'input, textarea, select'
  */
 const GIVEN_CHOICES = 'select[data-given]';
 
-export const LONG_TEXT = `form textarea:not(${FIXED})`;
+export const LONG_TEXT = `form textarea:not(${FIXED}, .one-line)`;
 
 const isTick = (control: Control): control is HTMLInputElement =>
   control instanceof HTMLInputElement && control.type === 'checkbox';

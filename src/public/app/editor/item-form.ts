@@ -97,7 +97,7 @@ export function storedForm(typed: ItemValues): ItemValues {
 
 export function createItemForm(): ItemForm {
   const fields = {
-    title: byId('itemTitle', HTMLInputElement),
+    title: byId('itemTitle', HTMLTextAreaElement),
     date: byId('itemDate', HTMLInputElement),
     time: byId('itemTime', HTMLInputElement),
     owner: byId('itemOwner', HTMLInputElement),

@@ -179,6 +179,32 @@ test('the editor saves only what the member changed', async () => {
   assert.deepEqual(faults, []);
 });
 
+test('on a phone a title can be read to its end where it is changed or deleted', async () => {
+  const start = 'Reimburse Ben for the paint and the brushes for the boathouse,';
+  const { page, faults, goTo } = await openDevice(await foundOrganization('Titles'), [
+    ['approval', { title: `${start} 900 euros` }],
+  ]);
+  await page.setViewportSize({ width: 390, height: 844 });
+  await goTo('approvals');
+  const [dialog, heading] = [page.getByRole('dialog'), page.getByRole('article').locator('h3')];
+  const title = dialog.getByLabel('Title');
+  const isCut = (element: HTMLElement | SVGElement): boolean =>
+    element.scrollHeight > element.clientHeight || element.scrollWidth > element.clientWidth;
+  assert.ok(!(await heading.evaluate(isCut)));
+  await buttonsShowing(page, 'Open').click();
+  assert.ok(!(await title.evaluate(isCut)));
+  const asked = page.waitForEvent('dialog');
+  void dialog.getByRole('button', { name: 'Delete' }).click();
+  assert.match((await asked).message(), /boathouse, 900 euros”$/);
+  await (await asked).dismiss();
+
+  // It takes one line, as any other field does.
+  await title.fill(`${start}\n100 euros`);
+  await title.press('Enter');
+  await heading.getByText(`${start} 100 euros`, { exact: true }).waitFor();
+  assert.deepEqual(faults, []);
+});
+
 test('changes of other devices arrive without disturbing anybody', async () => {
   const member = await foundOrganization('Two devices');
   const here = await openDevice(member, [['note', { title: 'First note' }]]);

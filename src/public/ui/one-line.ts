@@ -1,0 +1,34 @@
+// Titles in a field that shows them whole. An `input` cuts off what doesn't fit, and on a phone that is where two titles
+// differ: in an amount or a year. A `textarea` grows with its text, and here it takes one line as an `input` does.
+//
+//   <textarea class="one-line" name="title" rows="2" maxlength="140" required></textarea>
+//
+// Browsers that can't make it grow show the two rows.
+
+function fieldOf({ target }: Event): HTMLTextAreaElement | undefined {
+  const isOne = target instanceof HTMLTextAreaElement && target.matches('.one-line');
+  return isOne ? target : undefined;
+}
+
+/** From now on, Enter sends the form of such a field, and pasted lines become one. */
+export function keepOnOneLine(): void {
+  addEventListener('beforeinput', (event) => {
+    if (event.inputType !== 'insertLineBreak' && event.inputType !== 'insertParagraph') return;
+    const field = fieldOf(event);
+    if (!field) return;
+    event.preventDefault();
+    field.form?.querySelector<HTMLButtonElement>('button:not([type="button"])')?.click();
+  });
+  addEventListener(
+    'input',
+    (event) => {
+      const field = fieldOf(event);
+      if (!field || !/[\r\n]/.test(field.value)) return;
+      const { selectionStart } = field;
+      // Each break is one character, so the caret stays where it is.
+      field.value = field.value.replace(/[\r\n]/g, ' ');
+      field.setSelectionRange(selectionStart, selectionStart);
+    },
+    true,
+  );
+}
