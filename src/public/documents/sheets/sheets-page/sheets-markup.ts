@@ -1,7 +1,5 @@
 // The Spreadsheets page around its grid.
 
-import { textOf } from '../../../common/text.js';
-import type { MaterializedRecord } from '../../../log/core.js';
 import type { IconName } from '../../../ui/icons.js';
 import { html, type Markup } from '../../../ui/markup.js';
 import { foldedOnPhone, isPhone } from '../../../ui/phone.js';
@@ -36,25 +34,37 @@ const HINT = html`<div class="muted sheet-hint">
   <p id="sheetKeys" class="visually-hidden">Escape leaves the cells for the line above them.</p>
 </div>`;
 
+/** Without a sheet on show, `deleted` is the title of the one that was. */
 export function sheetsMarkup(
-  sheets: readonly MaterializedRecord[],
-  shown?: { readonly id: string; readonly note: Markup },
+  sheets: readonly { readonly id: string; readonly name: string }[],
+  shown: { readonly id: string; readonly note: Markup } | { readonly deleted: string },
 ): Markup {
-  if (!shown) {
+  if (sheets.length === 0) {
     return html`${HEADING}
       <p class="empty" data-icon="sheet">
         Create a spreadsheet to begin. Each sheet has editable rows, columns and formulas.
         All members can read them. Keep wages in “Protected Records”.
       </p>`;
   }
+  const isShown = 'id' in shown;
   const choices = sheets.map(
-    ({ id, values }) =>
-      html`<option value="${id}" ${id === shown.id && 'selected'}>${textOf(values.title)}</option>`,
+    ({ id, name }) =>
+      html`<option value="${id}" ${isShown && id === shown.id && 'selected'}>${name}</option>`,
   );
+  const choice = html`<label><span class="muted">Sheet</span><select id="sheetChoice">
+    ${!isShown && html`<option value="" selected disabled>Select...</option>`}${choices}
+  </select></label>`;
+  if (!isShown) {
+    return html`${HEADING}
+      <section class="sheet">
+        <div class="sheet-tools">${choice}</div>
+        <p class="empty" data-icon="sheet">“${shown.deleted}” has been deleted.</p>
+      </section>`;
+  }
   return html`${HEADING}
     <section class="sheet">
       <div class="sheet-tools">
-        <label><span class="muted">Sheet</span><select id="sheetChoice">${choices}</select></label>
+        ${choice}
         ${foldedOnPhone('Tools', isPhone() ? html`${BUTTONS}${HINT}` : BUTTONS)}
       </div>
       ${shown.note}
