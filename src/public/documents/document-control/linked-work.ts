@@ -1,29 +1,57 @@
 // What the workspace knows about a revision: the work of which it is a copy, and its activity.
 
-import { textOf } from '../../common/text.js';
-import { recordsOf } from '../../log/core.js';
+import { bothEnds, oneLine, textOf } from '../../common/text.js';
+import { itemsByType, type MaterializedRecord, recordsOf } from '../../log/core.js';
+import { localTime } from '../../ui/device-time.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { toldApart } from '../../ui/told-apart.js';
 import { creditsIn } from '../../workforce/credit.js';
 import type { ControlledDocumentEntry } from '../document-entry.js';
 
+/** How much of its text tells a note from another one that was made from the same template. */
+const LONGEST_TEXT = 60;
+
+const dateOf = ({ values }: MaterializedRecord): string => textOf(values.date);
+const timeOf = ({ values }: MaterializedRecord): string => textOf(values.time);
+
+/** Names the activities: a board holds all its meetings under one title. */
+export const activityNames = ({ ops }: LocalWorkspace) =>
+  toldApart(
+    itemsByType(ops, 'event'),
+    ({ values }) => textOf(values.title) || 'Event',
+    dateOf,
+    timeOf,
+  );
+
 /** The activity to which an upload would be linked; none when it was deleted since it was chosen. */
-export function chosenActivity({ ops }: LocalWorkspace, id: string) {
-  const event = recordsOf(ops)('event', id);
-  return event?.deleted === false ? { id, title: textOf(event.values.title) || 'Event' } : null;
-}
+export const chosenActivity = ({ ops }: LocalWorkspace, id: string) =>
+  recordsOf(ops)('event', id)?.deleted === false ? { id } : null;
+
+export type LinkedWork = ReturnType<typeof linkedWork>;
 
 /** Finds what members call that work and that activity, or "". */
-export function linkedWork(workspace: LocalWorkspace) {
+export function linkedWork(
+  workspace: LocalWorkspace,
+  documents: readonly ControlledDocumentEntry[],
+) {
   const find = recordsOf(workspace.ops);
   const credits = creditsIn(workspace);
+  const nameOfActivity = activityNames(workspace);
+  const works = documents.flatMap(({ recordType = 'upload', recordId }) => {
+    const work = recordType !== 'upload' && recordId && find(recordType, recordId);
+    return work ? [work] : [];
+  });
+  const nameOfWork = toldApart(
+    [...new Map(works.map((work) => [work.id, work])).values()],
+    (work) => credits.titleOf(work) || textOf(work.values.employeeName),
+    dateOf,
+    ({ values }) => localTime(textOf(values.createdAt)),
+    ({ values }) => bothEnds(oneLine(textOf(values.body)), LONGEST_TEXT),
+  );
   return {
     /** The copy's own name has none of the title's letters beyond ASCII. */
-    titleOf({ recordType = 'upload', recordId }: ControlledDocumentEntry): string {
-      if (recordType === 'upload' || !recordId) return '';
-      const work = find(recordType, recordId);
-      return work ? credits.titleOf(work) || textOf(work.values.employeeName) : '';
-    },
+    titleOf: ({ recordId = '' }: ControlledDocumentEntry): string => nameOfWork({ id: recordId }),
     activityOf: ({ linkedEvent = '' }: ControlledDocumentEntry): string =>
-      textOf(find('event', linkedEvent)?.values.title),
+      nameOfActivity({ id: linkedEvent }) || textOf(find('event', linkedEvent)?.values.title),
   };
 }

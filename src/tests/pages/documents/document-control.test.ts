@@ -424,11 +424,14 @@ test('a file goes only where it was meant to go', async (t) => {
   await options.click();
   await choose(UPLOAD, 'payroll.pdf', 'x', async () => {
     await classification.selectOption('protected');
-    await write(['event', 'regatta', { title: 'Regatta' }]);
+    await write(
+      ['event', 'regatta', { title: 'Regatta', date: '2027-05-01' }],
+      ['event', 'last', { title: 'Regatta', date: '2026-05-02' }],
+    );
     assert.equal(await page.getByText('Next file').count(), 0);
     await page.getByLabel('Link to activity').selectOption('regatta');
   });
-  await page.getByText('Next file: linked to Regatta').waitFor();
+  await page.getByText('Next file: linked to Regatta · 2027-05-01').waitFor();
   await notice(
     'Select Protected Records for confidential, youth, medical, payroll and legal records',
   );
@@ -450,7 +453,7 @@ test('a file goes only where it was meant to go', async (t) => {
   await notice('Course.pdf saved as revision 1');
   await page.unroute('**/documents');
   await page.getByText('1 controlled items · 1 file revisions').waitFor();
-  await page.getByText('Linked activity: Regatta').waitFor();
+  await page.getByText('Linked activity: Regatta · 2027-05-01').waitFor();
 
   // The event doesn't list its files, so this is how people find them.
   await page.getByLabel('Search documents').fill('regatta');
@@ -562,6 +565,23 @@ test('a work item is saved as a snapshot', async (t) => {
   const row = page.locator('.row.document');
   await row.getByText('Протокол собрания').waitFor();
   assert.equal(await row.count(), 1);
+
+  // Two copies of the same name are deleted for good, or approved.
+  const cleaning = { title: 'Clean the boathouse' };
+  await write(
+    ['task', randomUUID(), { ...cleaning, date: '2027-03-01' }],
+    ['task', randomUUID(), { ...cleaning, date: '2027-04-01' }],
+  );
+  for (const date of ['2027-03-01', '2027-04-01']) {
+    await open('tasks');
+    await press(`Save to Document Control: ${cleaning.title}, ${date}`);
+    await notice('Saved Wovent-task-Clean-the-boathouse.json to Document Control v1');
+  }
+  await page.getByLabel('Search documents').fill('boathouse · 2027-03');
+  await eventually(() => row.count(), 1);
+  const asked = page.waitForEvent('dialog');
+  await press('Delete draft');
+  assert.match((await asked).message(), /, version 1\nClean the boathouse · 2027-03-01$/);
 
   // The store replaces some signs in a name, but people search for what they have called their file.
   await choose(UPLOAD, 'Smith & Sons – Jörg’s offer.json', '{}');
