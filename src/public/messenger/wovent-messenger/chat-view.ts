@@ -55,7 +55,7 @@ function memberChoice(session: Session | null): Markup {
   const boxes = others.toSorted(byName).map(
     ({ id, displayName, position }) => html`<label class="check" data-key="${id}">
       <input type="checkbox" name="member" value="${id}" />
-      <span class="truncate">${displayName} <small class="muted">${position}</small></span>
+      <span>${displayName} <small class="muted">${position}</small></span>
     </label>`,
   );
   return html`<div class="chat-members" role="group" aria-labelledby="newChatTitle">${boxes}</div>`;

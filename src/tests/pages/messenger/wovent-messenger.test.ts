@@ -295,7 +295,7 @@ test('somebody who has just joined is listed by their name, and their first mess
   await (await writer(al, ada))('Hello');
   await adas.openChat(al);
   await adas.shows('Hello');
-  assert.deepEqual(await adas.page.locator('.chat-members .truncate').allTextContents(), [
+  assert.deepEqual(await adas.page.locator('.chat-members span').allTextContents(), [
     'Al Lund editor',
     'Ben Okri editor',
     'Cem Kaya editor',
