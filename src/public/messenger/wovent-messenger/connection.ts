@@ -84,7 +84,11 @@ export function createConnection(
       }
       // After a failure, only a complete exchange shows that everything works again.
       if (what === 'all' || !of.isConnected) {
-        await enrol(session);
+        await enrol(session).catch(async (error: unknown) => {
+          // By what each of their devices has sent, the member knows which one to revoke.
+          if (session.enrolment === 'too-many-devices') await fetchInbox(session);
+          throw error;
+        });
         await deliver(session);
       }
       // A node that was restored may have forgotten this device. Nobody could write to its owner, or get
