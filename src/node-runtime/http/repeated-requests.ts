@@ -8,7 +8,8 @@ import { CALL_HEADER } from '../../public/common/call-header.js';
 
 /** A browser sends a request again at once. */
 const MOST_REMEMBERED = 1000;
-const LONGEST_ANSWER = 16 * 1024;
+/** Three AI services have written an answer of this length. Whoever asks again for a lost one would pay for them twice. */
+const LONGEST_ANSWER = 32 * 1024;
 
 interface Answer {
   readonly status: number;

@@ -41,5 +41,9 @@ export type Provider = (typeof UNIVERSAL_AI_PROVIDERS)[number];
 export const providerById = (id: unknown): Provider | null =>
   UNIVERSAL_AI_PROVIDERS.find((provider) => provider.id === id) ?? null;
 
-/** Whether a provider runs on the node's own machine, so that nothing sent to it leaves. */
-export const isLocalProvider = (id: unknown): boolean => providerById(id)?.authMode === 'local';
+/** Ollama passes on what such a model is asked, as in "gpt-oss:120b-cloud", to the computers of its maker. */
+export const isCloudModel = (model: string): boolean => /[:-]cloud$/i.test(model);
+
+/** Whether a provider runs on the node's own machine, so that nothing sent to it (or to this model of it) leaves. */
+export const isLocalProvider = (id: unknown, model = ''): boolean =>
+  providerById(id)?.authMode === 'local' && !isCloudModel(model);

@@ -122,6 +122,8 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
     noteOnlyCopy();
     // What the form says about models and keys depends on the service.
     if (target.id === 'bridgeProvider') onUpdated();
+    // The member has agreed to send the request to the service that was chosen then.
+    if (target.id === 'bridgeConnection') setField(state.entries, 'bridgeTransfer', false);
     if (!(target instanceof HTMLInputElement)) return;
     if (target.name === COORDINATION_BOX) {
       state.ticked[target.checked ? 'add' : 'delete'](target.value);

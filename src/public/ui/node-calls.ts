@@ -71,7 +71,7 @@ export async function send(path: string, init: RequestInit): Promise<Response> {
   const isChange = !onlyReads(init) && !REPEATABLE.test(path);
   const hadNetwork = mayReachNode();
   const headers = new Headers(init.headers);
-  if (!onlyReads(init)) headers.set(CALL_HEADER, crypto.randomUUID());
+  if (!onlyReads(init) && !headers.has(CALL_HEADER)) headers.set(CALL_HEADER, crypto.randomUUID());
   try {
     const response = await showWaiting(askPatiently(path, { ...init, headers, cache: 'no-store' }));
     if (isChange) toChanges.add(response);
@@ -108,18 +108,25 @@ export async function callNode(
     method = 'GET',
     token = '',
     body,
+    name,
     refusal = 'Request failed',
   }: {
     readonly method?: string;
     readonly token?: string;
     readonly body?: unknown;
+    /** That of an earlier call whose answer was lost, if this one asks for the same. */
+    readonly name?: string;
     /** The error message for a refusal that brings no text of its own. */
     readonly refusal?: string;
   },
 ): Promise<unknown> {
   const response = await send(path, {
     method,
-    headers: { 'content-type': 'application/json', ...bearer(token) },
+    headers: {
+      'content-type': 'application/json',
+      ...bearer(token),
+      ...(name === undefined ? {} : { [CALL_HEADER]: name }),
+    },
     ...(body === undefined ? {} : { body: JSON.stringify(body) }),
   });
   return readReply(response, refusal);

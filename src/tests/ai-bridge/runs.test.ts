@@ -82,6 +82,10 @@ test('a refused request sends nothing', async (t) => {
   await run(OWNER, COMMON);
   await connect(BEN, { provider: 'ollama', apiKey: '' });
   await run(BEN, { ...unconsented, provider: 'ollama' });
+  // Ollama has such a model answered elsewhere.
+  await connect(BEN, { provider: 'ollama', apiKey: '', model: 'gpt-oss:120b-cloud' });
+  const elsewhere = run(BEN, { ...unconsented, provider: 'ollama' });
+  await assert.rejects(elsewhere, { status: 403, message: /must be explicitly approved/ });
 });
 
 test('a ledger is read before the call, also after it has changed, and a full one is set aside', async (t) => {

@@ -79,7 +79,7 @@ export function createConnections(parts: BridgeParts) {
           addedAt: connection.addedAt,
           enabledForMembers,
           allowVeskDelegation: isCommon && connection.allowVeskDelegation === true,
-          requiresExternalApproval: !isLocalProvider(provider),
+          requiresExternalApproval: !isLocalProvider(provider, connection.model),
         });
       }
     }

@@ -11,6 +11,7 @@ import { isLocalProvider, providerById } from '../../../public/ai-bridge/provide
 import { fieldsOf } from '../../../public/common/fields.js';
 import { is } from '../../../public/common/shapes.js';
 import type { ManagerPrincipal } from '../../accounts/auth-service/principals.js';
+import { aborted } from '../../common/queue-lock.js';
 import { type BridgeCall, isOwner, isViewer, permits, slotOf } from './access.js';
 import type { BridgeParts } from './parts.js';
 import { refused } from './refused.js';
@@ -35,6 +36,16 @@ function requireRole(caller: ManagerPrincipal, scope: ConnectionScope, purpose: 
   }
 }
 
+function requireConsent(input: unknown, provider: string, model?: string): void {
+  if (isLocalProvider(provider, model) || fieldsOf(input).consentToExternalTransfer === true)
+    return;
+  throw refused(
+    403,
+    'External data transfer must be explicitly approved for this request',
+    'AI_BRIDGE_CONSENT_REQUIRED',
+  );
+}
+
 export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeWorkReceipt> {
   const arriving = await parts.principal(call);
   const { provider, scope, prompt, purpose } = readRequest(call.input);
@@ -42,18 +53,12 @@ export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeW
   if (isSensitive(prompt)) {
     throw refused(422, PROVIDER_FAILURES.sensitive, 'AI_BRIDGE_SENSITIVE_DATA');
   }
-  if (!isLocalProvider(provider) && fieldsOf(call.input).consentToExternalTransfer !== true) {
-    throw refused(
-      403,
-      'External data transfer must be explicitly approved for this request',
-      'AI_BRIDGE_CONSENT_REQUIRED',
-    );
-  }
+  requireConsent(call.input, provider);
 
   return parts.lockedCall(arriving, async () => {
     // The wait can take minutes. Nobody would get the answer of a member who has left, and an editor
     // may have become a viewer.
-    if (call.req.socket?.destroyed) throw refused(400, 'Request aborted');
+    if (call.req.socket?.destroyed) throw aborted();
     const caller = await parts.principal(call);
     requireRole(caller, scope, purpose);
     const slot = slotOf(caller, scope, provider);
@@ -65,6 +70,7 @@ export async function run(parts: BridgeParts, call: BridgeCall): Promise<BridgeW
         'AI_BRIDGE_NOT_CONNECTED',
       );
     }
+    requireConsent(call.input, provider, connection.model);
     if (scope === 'organization' && !isOwner(caller) && !connection.enabledForMembers) {
       throw refused(403, "Organization owner has not enabled members' usage");
     }

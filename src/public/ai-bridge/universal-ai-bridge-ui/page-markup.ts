@@ -165,10 +165,12 @@ function runPanel(state: PageState, connected: readonly ListedConnection[]): Mar
     return [keyOf(each), `${each.provider} / ${each.model} · ${whose}`];
   });
   const hasModels = models.length > 0;
+  const isChosen = models.some(([key]) => key === entries.bridgeConnection);
+  const unchosen: Choice = ['', hasModels ? 'Choose a model' : 'Connect a provider first'];
   return html`<section class="panel stack">
-    ${heading('Run an AI assignment', 'Only the request entered here is transmitted. Full organization documents and employee knowledge are never silently attached.')}
+    ${heading('Run an AI assignment', 'Only the request entered here and the name of your organization are transmitted. Full organization documents and employee knowledge are never silently attached.')}
     <div class="field-columns bridge-pair">
-      ${list(entries, 'bridgeConnection', 'Connected model', hasModels ? models : [['', 'Connect a provider first']])}
+      ${list(entries, 'bridgeConnection', 'Connected model', isChosen ? models : [unchosen, ...models])}
       ${list(entries, 'bridgePurpose', 'Work type', WORK_TYPES)}
     </div>
     <label class="field">

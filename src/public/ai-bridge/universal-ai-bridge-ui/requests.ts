@@ -2,6 +2,7 @@
 
 import { isOwnerOrAdmin } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
+import { callNode, statusOf } from '../../ui/node-calls.js';
 import { NarrationInterrupted, type Narrator, narrationService } from '../../voice/narration.js';
 import {
   type BridgeWorkReceipt,
@@ -33,8 +34,35 @@ const UnreviewedBriefing = is.object({
   externalActionExecuted: is.oneOf(false),
 });
 
+const LOST =
+  'No answer came from Wovent’s node. Check the connection, and send the same request again: if it has been answered meanwhile, you get that answer.';
+
+/** The names of the calls whose answers haven't arrived, by what was asked. */
+const unanswered = new Map<string, string>();
+
+/**
+ * Has the node ask AI services, which costs money each time. The same request, sent again after its answer was lost, is
+ * the same call for the node, which then gives the answer that it has.
+ */
+async function ask({ workspace, token, isCurrent }: Acting, route: string, body: object) {
+  const path = routeOf(workspace.id, route);
+  const asked = JSON.stringify([path, body]);
+  const name = unanswered.get(asked) ?? crypto.randomUUID();
+  unanswered.set(asked, name);
+  try {
+    const answer = await callNode(path, { method: 'POST', token, body, name });
+    // Whoever has gone to another organization can come back for it.
+    if (isCurrent()) unanswered.delete(asked);
+    return answer;
+  } catch (error) {
+    if (statusOf(error) === 0) throw new Error(LOST, { cause: error });
+    unanswered.delete(asked);
+    throw error;
+  }
+}
+
 export async function run(acting: Acting): Promise<void> {
-  const { state, call, notify } = acting;
+  const { state, notify } = acting;
   const entered = readFields(state.entries);
   const { scope, provider } = splitKey(entered.bridgeConnection);
   if (!ConnectionScope(scope) || !Purpose(entered.bridgePurpose)) {
@@ -49,7 +77,7 @@ export async function run(acting: Acting): Promise<void> {
   }
   state.asked = provider;
   await whileBusy(acting, async () => {
-    const answer = await call('run', 'POST', {
+    const answer = await ask(acting, 'run', {
       provider,
       scope,
       prompt,
@@ -65,7 +93,7 @@ export async function run(acting: Acting): Promise<void> {
 }
 
 export async function coordinate(acting: Acting, narrator: Narrator): Promise<void> {
-  const { state, role, call, notify } = acting;
+  const { state, role, notify } = acting;
   if (!isOwnerOrAdmin(role)) {
     throw new Error(
       'VESK multi-provider coordination requires organization owner/admin authorization',
@@ -96,7 +124,7 @@ export async function coordinate(acting: Acting, narrator: Narrator): Promise<vo
     return { scope, provider, prompt, purpose: provider === 'anthropic' ? 'review' : chosen };
   });
   await whileBusy(acting, async () => {
-    const answer: unknown = await call('coordinate', 'POST', {
+    const answer = await ask(acting, 'coordinate', {
       assignments,
       corraDraftRequested: entered.bridgeCorraDraft,
       consentToExternalTransfer: true,

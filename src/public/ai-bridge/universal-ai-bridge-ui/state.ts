@@ -103,12 +103,12 @@ export function splitKey(key: string): { readonly scope: string; readonly provid
 /** Keeps the buttons that call a provider disabled while one of them is at work. */
 export async function whileBusy({ state, onUpdated }: Acting, work: () => Promise<void>) {
   state.busy = true;
+  // The member has agreed to send this request now. After a failure, the next one may be another.
+  setField(state.entries, 'bridgeTransfer', false);
   onUpdated();
   try {
     await work();
     state.request?.drop();
-    // The member has agreed to send this request, and not the next one.
-    setField(state.entries, 'bridgeTransfer', false);
     state.error = '';
   } finally {
     state.busy = false;
