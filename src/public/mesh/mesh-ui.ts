@@ -8,10 +8,11 @@ import { onActions } from '../ui/actions.js';
 import { attempt, CLOSE_BUTTON, createDialog, type PageDialog } from '../ui/dialogs.js';
 import { html } from '../ui/markup.js';
 import { rememberMember } from '../ui/same-member.js';
+import { questionAbout } from '../ui/told-apart.js';
 import { type ChosenWords, followChoices } from '../workforce/workbench/chosen-words.js';
 import type { WorkbenchCallbacks } from '../workforce/workbench.js';
 import { type Enrolment, isEnrolment, isListing, type Listing } from './mesh-listing.js';
-import { activationBox, listingContent } from './mesh-ui/content.js';
+import { activationBox, listingContent, workerNames } from './mesh-ui/content.js';
 
 const TITLE = 'Private AI worker nodes';
 const WAITING = html`<p class="muted">Verifying registered worker nodes...</p>
@@ -98,7 +99,9 @@ export function makeMeshUI(options: WorkbenchCallbacks) {
 
   async function revoke(visit: Visit, nodeId: string): Promise<void> {
     if (getRole() !== 'owner') return;
-    if (!confirm('Revoke this private AI worker and interrupt outstanding assigned work?')) return;
+    const name = workerNames(visit.listing?.nodes ?? [])({ id: nodeId });
+    const question = 'Revoke this private AI worker and interrupt outstanding assigned work?';
+    if (!confirm(questionAbout(question, name))) return;
     await call(visit, `nodes/${nodeId}/revoke`, {});
     notify('Private worker revoked');
     await refreshAfterChange(visit);
@@ -137,7 +140,11 @@ export function makeMeshUI(options: WorkbenchCallbacks) {
     const wordsSha256 = await words?.digestOf('assignmentId');
     const question =
       'Authorize this exact assignment on the private AI worker? Result requires human review.';
-    if (!confirm(question)) return;
+    // A worker that was chosen can be gone by now, and the list then shows another one.
+    const chosen = Array.from(form.querySelectorAll('select'), (list) =>
+      textOf(list.selectedOptions[0]?.text),
+    );
+    if (!confirm(questionAbout(question, chosen.toReversed().join(' → ')))) return;
     await catchUp();
     const { employeeId } = assignment.values;
     const order = { nodeId, assignmentId, employeeId, wordsSha256 };

@@ -4,6 +4,7 @@ import { cutText, textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { toldApart } from '../../ui/told-apart.js';
 import type { BridgeWorkReceipt, ProviderProposal } from '../bridge-answers.js';
 import { adviceOn } from './advice.js';
 import { EMPLOYEE_FIELD } from './entries.js';
@@ -69,13 +70,17 @@ const proposalMarkup = ({ kind, title, content }: ProviderProposal, index: numbe
     </div>
   </article>`;
 
-const saveMarkup = (learners: readonly MaterializedRecord[]): Markup =>
-  html`<div class="stack bridge-part">
+function saveMarkup(learners: readonly MaterializedRecord[]): Markup {
+  const nameFor = toldApart(
+    learners,
+    ({ values }) => `${textOf(values.name)} · ${textOf(values.role)}`,
+  );
+  return html`<div class="stack bridge-part">
     <label class="field">
       <span>Target AI employee (for proposed training only)</span>
       <select id="${EMPLOYEE_FIELD}">
         ${learners.length === 0 && html`<option value="">No AI employee to teach yet</option>`}
-        ${learners.map(({ id, values }) => html`<option value="${id}">${textOf(values.name)} · ${textOf(values.role)}</option>`)}
+        ${learners.map((learner) => html`<option value="${learner.id}">${nameFor(learner)}</option>`)}
       </select>
     </label>
     <div class="cluster">
@@ -85,6 +90,7 @@ const saveMarkup = (learners: readonly MaterializedRecord[]): Markup =>
     </div>
     <small class="muted">${NOBODY_ASKED}</small>
   </div>`;
+}
 
 export const receiptMarkup = (
   { receiptId, provider, model, text, textIsCutOff, proposals }: BridgeWorkReceipt,

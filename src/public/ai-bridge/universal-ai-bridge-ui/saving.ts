@@ -2,9 +2,10 @@
 
 import { isWriter } from '../../common/roles.js';
 import { sha256Of } from '../../common/sha256.js';
-import { cutText } from '../../common/text.js';
+import { cutText, textOf } from '../../common/text.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { questionAbout } from '../../ui/told-apart.js';
 import { isActive, MANAGER_ROLE } from '../../workforce/named-employees.js';
 import { ProposalKind, type ProviderProposal } from '../bridge-answers.js';
 import { EMPLOYEE_FIELD, fieldOf } from './entries.js';
@@ -83,7 +84,11 @@ export async function save(acting: Acting, kind: unknown, proposal?: ProviderPro
       : { body: content, status: 'open', owner: user.displayName };
 
   const question = `Save this ${kind} as an unverified human-review draft in ${workspace.name}? No AI qualification or automatic execution will occur.`;
-  if (!confirm(question)) return;
+  const learner = document.querySelector<HTMLSelectElement>(`#${EMPLOYEE_FIELD}`)
+    ?.selectedOptions[0];
+  // Whoever was changed last comes first in the list, and may just have become the chosen one.
+  const asked = kind === 'training' ? questionAbout(question, textOf(learner?.text)) : question;
+  if (!confirm(asked)) return;
   if (!acting.isCurrent()) throw new Error('Identity or organization changed; cancelled');
   const values = {
     title,

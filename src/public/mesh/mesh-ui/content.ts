@@ -2,9 +2,10 @@
 
 import { textOf } from '../../common/text.js';
 import { itemsByType, type MaterializedRecord } from '../../log/core.js';
-import { timeMarkup } from '../../ui/device-time.js';
+import { localTime, timeMarkup } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
+import { toldApart } from '../../ui/told-apart.js';
 import { isActive } from '../../workforce/named-employees.js';
 import { wordsPlace } from '../../workforce/workbench/chosen-words.js';
 import { optionsOf } from '../../workforce/workbench/markup.js';
@@ -50,8 +51,16 @@ function adviceOnNode(node: NodeView): string {
     : '';
 }
 
-const option = (value: string, what: unknown, whose: string): Markup =>
-  html`<option value="${value}">${textOf(what)} — ${whose}</option>`;
+const option = (value: string, name: string): Markup =>
+  html`<option value="${value}">${name}</option>`;
+
+/** Names the workers that aren't revoked. Many keep the label that the form suggests. */
+export const workerNames = (nodes: readonly NodeView[]) =>
+  toldApart(
+    nodes.filter(({ status }) => status !== 'revoked'),
+    ({ label }) => label,
+    ({ createdAt }) => `enrolled ${localTime(createdAt)}`,
+  );
 
 export const activationBox = ({ node, challenge, gateway }: Enrolment): Markup =>
   html`<section class="panel notice stack tight" data-key="activation" data-activation tabindex="-1">
@@ -64,12 +73,16 @@ export const activationBox = ({ node, challenge, gateway }: Enrolment): Markup =
     <p>Type the command in Wovent’s folder on that computer, with the folder of the worker’s keys in place of &lt;worker-identity-folder&gt;. Then type it again with “serve” in place of “activate”: the worker takes work only while that runs, and has to be enrolled again every seven days.</p>
   </section>`;
 
-const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
-  html`<details class="fold" data-key="enroll">
+function enrolmentForm(employees: readonly MaterializedRecord[]): Markup {
+  const nameFor = toldApart(
+    employees,
+    ({ values }) => `${textOf(values.name)} — ${textOf(values.role) || 'AI employee'}`,
+  );
+  return html`<details class="fold" data-key="enroll">
     <summary>Enroll a private AI worker</summary>
     <form class="stack" data-mesh-form="enroll">
       <div class="field-columns">
-        <label class="field"><span>AI employee</span><select name="employeeId" required>${employees.map(({ id, values }) => option(id, values.name, textOf(values.role) || 'AI employee'))}</select></label>
+        <label class="field"><span>AI employee</span><select name="employeeId" required>${employees.map((employee) => option(employee.id, nameFor(employee)))}</select></label>
         <label class="field"><span>Node label</span><input name="label" required maxlength="90" placeholder="Private AI compute node" /></label>
       </div>
       <div class="stack tight">
@@ -82,14 +95,15 @@ const enrolmentForm = (employees: readonly MaterializedRecord[]): Markup =>
       <div class="cluster"><button class="primary">Enroll worker for AI reasoning</button></div>
     </form>
   </details>`;
+}
 
 /** What an open job needs from people, since neither state ever ends by itself. */
-function adviceOn({ status, createdAt, dueAt }: JobView): string {
+function adviceOn({ status, createdAt, dueAt }: JobView, worker: string): string {
   if (status === 'queued' && Date.now() - Date.parse(dueAt) > OFFERED_MS) {
-    return 'No worker took this within 24 hours, and none will any more. Once the owner has revoked its worker, you can order it again.';
+    return `No worker took this within 24 hours, and none will any more. Once the owner has revoked its worker “${worker}”, you can order it again.`;
   }
   if (status === 'leased' && Date.now() - Date.parse(createdAt) > LEASE_MS) {
-    return 'A worker has three minutes. If this takes longer, it has failed. Once the owner has revoked the worker, or the node was restarted, you can order it again.';
+    return `A worker has three minutes. If this takes longer, it has failed. Once the owner has revoked the worker “${worker}”, or the node was restarted, you can order it again.`;
   }
   return '';
 }
@@ -104,14 +118,14 @@ function shownJobs(jobs: readonly JobView[]): readonly JobView[] {
   );
 }
 
-const jobRow = (job: JobView): Markup =>
+const jobRow = (job: JobView, advice: string): Markup =>
   html`<li class="row" data-key="${job.id}">
     <span>
       <b>${badge(job)}</b>
       <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · ${timeMarkup(job.createdAt)}</small>
       ${job.receiptId ? html`<small>Encrypted work receipt stored for human review</small>` : ''}
       ${job.error ? html`<small>${job.error}</small>` : ''}
-      ${adviceOn(job) && html`<small>${adviceOn(job)}</small>`}
+      ${advice && html`<small>${advice}</small>`}
     </span>
   </li>`;
 
@@ -134,8 +148,13 @@ export function listingContent(
   );
   const offered = assignmentChoices(
     assignments,
-    ({ values }) => `${textOf(values.title)} — ${nameOf(values.employeeId, 'Employee')}`,
+    toldApart(
+      assignments,
+      ({ values }) => `${textOf(values.title)} — ${nameOf(values.employeeId, 'Employee')}`,
+      ({ values }) => (values.createdAt ? `assigned ${localTime(textOf(values.createdAt))}` : ''),
+    ),
   );
+  const workerName = workerNames(nodes);
 
   const noWorker = isOwner
     ? 'Enroll and activate a worker first'
@@ -144,12 +163,12 @@ export function listingContent(
   const nodeRow = (node: NodeView): Markup =>
     html`<li class="row" data-key="${node.id}" data-id="${node.id}">
       <span>
-        <b>${node.label}</b>
+        <b>${workerName(node) || node.label}</b>
         <small class="muted">${badge(node)} · <span class="identifier">${node.fingerprint.slice(0, 20)}…</span> · ${node.capabilities.join(', ')}</small>
         ${adviceOnNode(node) && html`<small>${adviceOnNode(node)}</small>`}
         <small class="muted">Employee: ${nameOf(node.employeeId, 'not enrolled')} · Last connection: ${node.lastSeenAt ? timeMarkup(node.lastSeenAt) : 'never'}</small>
       </span>
-      ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke" aria-label="Revoke node: ${node.label}">Revoke node</button>` : ''}
+      ${isOwner && node.status !== 'revoked' ? html`<button type="button" class="quiet" data-mesh-action="revoke" aria-label="Revoke node: ${workerName(node)}">Revoke node</button>` : ''}
     </li>`;
 
   // Each worker is enrolled anew every week, so after some months most of them are revoked.
@@ -166,12 +185,15 @@ export function listingContent(
     <details class="fold" data-key="dispatch">
       <summary>Dispatch an approved AI assignment</summary>
       <form class="stack" data-mesh-form="dispatch">
-        <label class="field"><span>Worker</span><select name="nodeId" required data-passing><option value="auto">Automatically select an available authorized worker</option>${active.map(({ id, label, employeeId }) => option(id, label, nameOf(employeeId, 'Unknown')))}</select></label>
+        <label class="field"><span>Worker</span><select name="nodeId" required data-passing><option value="auto">Automatically select an available authorized worker</option>${active.map((node) => option(node.id, `${workerName(node)} — ${nameOf(node.employeeId, 'Unknown')}`))}</select></label>
         <label class="field"><span>Existing assignment</span><select name="assignmentId" required data-passing>${assignments.length === 0 && html`<option value="">${active.length > 0 ? 'Assign work to a worker’s employee first' : noWorker}</option>`}${optionsOf(offered)}</select></label>
         ${wordsPlace('assignmentId')}
         <small class="muted">Dispatch requires an activated worker assigned to the same AI employee; source facts are checked again before execution. A worker takes work only while “mesh-worker serve” runs on its computer.</small>
         <div class="cluster"><button class="primary">Authorize one task</button></div>
       </form>
     </details>
-    <section class="stack tight"><h3>Dispatched jobs</h3>${rows(shownJobs(jobs).map(jobRow), 'No remote worker jobs yet.')}</section>`;
+    <section class="stack tight"><h3>Dispatched jobs</h3>${rows(
+      shownJobs(jobs).map((job) => jobRow(job, adviceOn(job, workerName({ id: job.nodeId })))),
+      'No remote worker jobs yet.',
+    )}</section>`;
 }

@@ -135,7 +135,9 @@ test('an answer and its proposals are kept as a draft, a task and a lesson for r
   );
   const choices = page.locator('#bridgeEmployee option');
   await eventually(() => choices.allTextContents(), ['Mara · Steward']);
+  const question = page.waitForEvent('dialog');
   await press('Submit lesson for review');
+  assert.match((await question).message(), /“Mara · Steward”$/);
   const lesson = await saved('ai-training', 'External AI training proposal');
   assert.deepEqual(
     [lesson.employeeId, lesson.sourceSha256, lesson.reviewState, lesson.bridgeReceiptId],

@@ -215,7 +215,9 @@ test('a changed source, a removed requester and a revoked worker each show their
   await work(() => newestJobIs('interrupted', 'Requesting administrator lost access'));
 
   await dispatch();
+  const question = club.page.waitForEvent('dialog');
   await club.button('Revoke node').click();
+  assert.match((await question).message(), /“Attic”$/);
   await club.notice('Private worker revoked');
   await newestJobIs('interrupted', 'Node revoked; reapproval required');
   assert.equal(await club.button('Revoke node').count(), 0);
@@ -251,6 +253,25 @@ test('what no worker will do any more says so, and how to go on', () => {
     const found = remarks.filter((remark) => shown.includes(remark));
     assert.deepEqual(found, remarks.slice(0, count));
   }
+});
+
+test('of two workers with one label, each has a name of its own where one of them is revoked', () => {
+  const nodes = [1, 2].map((day) => ({
+    id: `n${day}`,
+    label: 'Attic',
+    status: 'active',
+    createdAt: `2026-03-0${day}T09:00:00Z`,
+    expiresAt: Infinity,
+    fingerprint: '',
+    capabilities: [],
+  }));
+  const job = { id: 'j', nodeId: 'n2', assignmentId: 'a', status: 'leased', dueAt: '' };
+  const listing = { nodes, jobs: [{ ...job, createdAt: '2026-03-03T09:00:00Z' }] };
+  const workspace = { ops: [] } as unknown as LocalWorkspace;
+  const shown = markupText(listingContent(listing as unknown as Listing, workspace, true));
+  const names = [...shown.matchAll(/"Revoke node: ([^"]+)"/g)].map(([, name]) => name);
+  assert.equal(new Set(names).size, 2);
+  assert.ok(shown.includes(`revoked the worker “${names[1]}”`));
 });
 
 test('without a worker, an admin is sent to the owner, since only owners can enroll one', () => {
