@@ -5,6 +5,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { questionAbout } from '../../ui/told-apart.js';
 import { isActive } from '../named-employees.js';
 import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
 import type { Answer } from '../workbench/dialog-frame.js';
@@ -135,8 +136,8 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     panel.notify(notice);
   }
 
-  async function cancel(id: string): Promise<void> {
-    if (!confirm('Cancel this queued autonomous mission?')) return;
+  async function cancel(id: string, name: string): Promise<void> {
+    if (!confirm(questionAbout('Cancel this queued autonomous mission?', name))) return;
     await dialog.call(`autonomy/missions/${encodeURIComponent(id)}/cancel`, {});
     await load({ keepsForm: true });
   }
@@ -155,21 +156,20 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
       ({ values }) =>
         withId(specialists, values.employeeId) && textOf(values.description).length >= 12,
     );
-    const label = workLabel(active, eligible);
+    const label = workLabel(active, eligible, ['Employee', 'Assigned mission']);
+    const labelOf = (mission: Answer): string => label(mission.employeeId, mission.assignmentId);
     const missions = workList(jobs, {
       title: 'VESK-managed missions',
       most: 25,
       cancel: 'Cancel mission',
       hasNew,
-      describe: (mission) => [
-        label(mission.employeeId, mission.assignmentId, ['Employee', 'Assigned mission']),
-        ...progressOf(mission),
-      ],
+      describe: (mission) => [labelOf(mission), ...progressOf(mission)],
     });
     if (keepsForm) showWorkList(dialog, missions);
     else {
+      const choiceLabel = workLabel(active, eligible, ['Employee', 'Assigned work']);
       const choices = assignmentChoices(eligible, ({ id, values }) =>
-        label(values.employeeId, id, ['Employee', 'Assigned work']),
+        choiceLabel(values.employeeId, id),
       );
       const none = assignments.length > 0 ? ONLY_VESKS : NO_ASSIGNMENT;
       const missing = manager ? eligible.length === 0 && none : NO_MANAGER;
@@ -181,7 +181,9 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
         quiet: true,
       });
     }
-    dialog.onPress('cancel', cancel, { prefix: 'Cancel denied: ' });
+    const nameFor = (id: string): string =>
+      labelOf(jobs.find((mission) => mission.id === id) ?? {});
+    dialog.onPress('cancel', (id) => cancel(id, nameFor(id)), { prefix: 'Cancel denied: ' });
   }
 
   const load = (how: Redrawing = {}): Promise<void> =>

@@ -4,6 +4,7 @@ import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { shownAs } from '../../ui/reveal.js';
+import { toldApart } from '../../ui/told-apart.js';
 import { foundNothing } from '../ai-workforce/signed-work.js';
 import { byOrigin } from '../ordered-work.js';
 import { ALL_CAN_READ, CREDENTIAL_WARNING, looksLikeCredential } from '../read-text.js';
@@ -201,9 +202,11 @@ export function delegateLog(panel: Workbench, id: string | undefined): void {
   const log = required(withId(approved, id), 'Review the AI receipt before delegating work');
   const { id: sourceWorklogId, values } = log;
   const candidates = employees.filter((employee) => employee.id !== values.employeeId);
-  const choices = candidates.map(
-    (employee): Choice => [employee.id, `${nameOf(employee)} · ${textOf(employee.values.role)}`],
+  const nameFor = toldApart(
+    employees,
+    (employee) => `${nameOf(employee)} · ${textOf(employee.values.role)}`,
   );
+  const choices = candidates.map((employee): Choice => [employee.id, nameFor(employee)]);
   const rejected = rejectedSources(panel.roster(), log);
   const dialog = panel.shell('Delegate approved AI work');
   dialog.show(

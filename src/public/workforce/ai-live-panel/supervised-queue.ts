@@ -4,8 +4,10 @@ import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import { chosenMoment, deviceTime, localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { questionAbout } from '../../ui/told-apart.js';
 import { isActive, isOrvan } from '../named-employees.js';
 import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
+import type { Answer } from '../workbench/dialog-frame.js';
 import { caution, checkField, choiceField, entered, form } from '../workbench/markup.js';
 import {
   activeGrants,
@@ -57,7 +59,7 @@ function lateGrantNote(
 }
 
 function scheduleForm(employees: Records, eligible: Records): Markup {
-  const label = workLabel(employees, eligible);
+  const label = workLabel(employees, eligible, ['AI employee', 'Assigned task']);
   return form(
     html`<p class="muted">Only previously assigned and explicitly enrolled AI employees can run a task. Each approved execution fires once on the local VESK node. The signed result returns for human review, never automatic approval.</p>`,
     choiceField(
@@ -65,9 +67,7 @@ function scheduleForm(employees: Records, eligible: Records): Markup {
       'assignment',
       [
         ['', 'Choose an existing AI assignment'],
-        ...assignmentChoices(eligible, ({ id, values }) =>
-          label(values.employeeId, id, ['AI employee', 'Assigned task']),
-        ),
+        ...assignmentChoices(eligible, ({ id, values }) => label(values.employeeId, id)),
       ],
       { required: true },
     ),
@@ -140,8 +140,8 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     panel.notify(notice);
   }
 
-  async function cancel(id: string): Promise<void> {
-    if (!confirm('Cancel this scheduled AI job before it starts?')) return;
+  async function cancel(id: string, name: string): Promise<void> {
+    if (!confirm(questionAbout('Cancel this scheduled AI job before it starts?', name))) return;
     await dialog.call(`jobs/${encodeURIComponent(id)}/cancel`, {});
     await load({ keepsForm: true });
     panel.notify('Scheduled AI job cancelled');
@@ -159,16 +159,14 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     const active = employees.filter(isActive);
     const eligible = assignments.filter(({ values }) => withId(active, values.employeeId));
     const grants = activeGrants(nodes);
-    const label = workLabel(employees, eligible);
+    const label = workLabel(employees, eligible, ['AI employee', 'Assigned work']);
+    const labelOf = (job: Answer): string => label(job.employeeId, job.assignmentId);
     const jobs = workList(items, {
       title: 'Scheduled AI jobs',
       most: 20,
       cancel: 'Cancel scheduled run',
       hasNew,
-      describe: (job) => [
-        label(job.employeeId, job.assignmentId, ['AI employee', 'Assigned work']),
-        localTime(textOf(job.dueAt)),
-      ],
+      describe: (job) => [labelOf(job), localTime(textOf(job.dueAt))],
     });
     if (keepsForm) showWorkList(dialog, jobs);
     else {
@@ -185,7 +183,8 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
         quiet: true,
       });
     }
-    dialog.onPress('cancel', cancel, { prefix: 'Cancellation failed: ' });
+    const nameFor = (id: string): string => labelOf(items.find((job) => job.id === id) ?? {});
+    dialog.onPress('cancel', (id) => cancel(id, nameFor(id)), { prefix: 'Cancellation failed: ' });
   }
 
   const load = (how: Redrawing = {}): Promise<void> =>

@@ -454,9 +454,10 @@ test('later work: a job is scheduled and cancelled, and a mission’s stages are
   const workforce = await openWorkforcePage(t, browser, ['ai-employee', helper, { name: 'Pia' }]);
   const { page, dialog, press, choose, says, write, employeeId } = workforce;
   const [rinse, dry, check] = [randomUUID(), randomUUID(), randomUUID()];
+  const again = { employeeId, title: 'Rinse', createdAt: '2026-12-29T10:00:00.000Z' };
   await write(
     ['ai-assignment', rinse, { employeeId, title: 'Rinse', description: QUESTION }],
-    ['ai-assignment', dry, { employeeId, title: 'Dry', description: QUESTION }],
+    ['ai-assignment', dry, { ...again, description: QUESTION }],
     ['ai-assignment', check, { employeeId: helper, title: 'Check', description: QUESTION }],
     [
       'ai-assignment',
@@ -469,6 +470,8 @@ test('later work: a job is scheduled and cancelled, and a mission’s stages are
   await assigned.waitFor();
   assert.match((await assigned.locator('option').allTextContents()).at(-1) ?? '', /Paint$/);
   assert.deepEqual(await assigned.locator('optgroup option').allTextContents(), ['Mara · Paint']);
+  const ofDry = await assigned.locator(`option[value="${dry}"]`).textContent();
+  assert.match(ofDry ?? '', /^Mara · Rinse · assigned Dec 29, 2026/);
   await assigned.selectOption(rinse);
   const inDays = (days: number) =>
     new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 16);
@@ -485,7 +488,9 @@ test('later work: a job is scheduled and cancelled, and a mission’s stages are
   await assigned.selectOption(dry);
   const tomorrow = inDays(1);
   await dialog.getByLabel('Scheduled date').fill(tomorrow);
+  const asked = page.waitForEvent('dialog');
   await choose('Cancel scheduled run');
+  assert.match((await asked).message(), /“Mara · Rinse”$/);
   await dialog.getByRole('listitem').getByText('cancelled').waitFor();
   assert.equal(await assigned.inputValue(), dry);
   assert.equal(await dialog.getByLabel('Scheduled date').inputValue(), tomorrow);
