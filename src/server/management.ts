@@ -17,7 +17,7 @@ import type { Stores } from './stores.js';
 
 export function assembleManagement(
   { root, environment, accounts, rooms, withLock, loadOrganization, writeToRoom }: Core,
-  { authority, graph, worklogs }: Journals,
+  { authority, graph, workforce, worklogs }: Journals,
   { executor, experience, model }: Engine,
   { documents }: Stores,
 ) {
@@ -55,6 +55,7 @@ export function assembleManagement(
     ...shared,
     rooms,
     graphRunner,
+    listOrdered: async (asker) => (await workforce.list(asker)).jobs,
     verifyApprovedRoleHandoff: accounts.verifyApprovedRoleHandoff,
   });
 

@@ -19,7 +19,7 @@ import { createWorkHandler } from './organization-manager/work.js';
 export { VESK_ORG_MANAGER_SCHEMA } from './organization-manager/services.js';
 export { planVESKStaffing } from './organization-manager/staffing.js';
 
-type Optional = 'verifyApprovedRoleHandoff' | 'maker' | 'now' | 'note';
+type Optional = 'listOrdered' | 'verifyApprovedRoleHandoff' | 'maker' | 'now' | 'note';
 export type ManagerOptions = Omit<ManagerServices, Optional> &
   Partial<Pick<ManagerServices, Optional>>;
 
@@ -30,6 +30,7 @@ export function createVESKOrganizationManager(options: ManagerOptions) {
     throw new Error('VESK management needs current tenant, node grants and durable graph');
   }
   const services: ManagerServices = {
+    listOrdered: async () => [],
     verifyApprovedRoleHandoff: () =>
       Promise.reject(managerRefusal(403, 'Role transfer not authorized')),
     maker: MAKER_ORGANIZATION,

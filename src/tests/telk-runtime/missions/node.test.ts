@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Environment } from '../../../node-runtime/common/settings.js';
 import type { ListedMission } from '../../../node-runtime/telk-runtime/missions/durable-graph.js';
+import { fieldsOf } from '../../../public/common/fields.js';
 import { stepFor } from '../../support/missions.js';
 import { refused } from '../../support/node.js';
 import { until } from '../../support/until.js';
@@ -67,6 +68,18 @@ test('monitoring orders nothing new while its earlier reviews wait', async (t) =
   });
   node.fire(60_000);
   await until(async () => (await node.missions()).length === 5);
+});
+
+test('VESK’s status counts the missions that people have ordered under another button, too', async (t) => {
+  const node = await startMissionNode(t);
+  const status = async () => {
+    const { manager } = await node.call('GET', `${node.ai}/telk/manager`, node.owner);
+    return String(fieldsOf(manager).message);
+  };
+  assert.match(await status(), /^VESK has no completed or currently queued/);
+  const { assignmentId } = node;
+  await node.call('POST', `${node.ai}/autonomy/missions`, node.owner, { assignmentId });
+  assert.match(await status(), /^VESK has 1 active, 0 completed and 0 blocked/);
 });
 
 test('a mission outlasts a computer that sleeps while its answer is written', async (t) => {

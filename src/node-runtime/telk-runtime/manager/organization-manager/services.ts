@@ -8,6 +8,7 @@ import type { WithLock } from '../../../common/queue-lock.js';
 import { refusalsOf } from '../../../common/refusal.js';
 import { isoTime } from '../../../common/time.js';
 import { isAdministrator } from '../../../workforce/administrator.js';
+import type { AutonomousMission } from '../../../workforce/autonomous-workforce.js';
 import { findManager } from '../../../workforce/employees.js';
 import type { NodeAuthority } from '../../../workforce/node-authority.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
@@ -29,6 +30,8 @@ export interface ManagerServices {
     GraphRunner,
     'submit' | 'summarize' | 'findMission' | 'begunAssignments' | 'endMonitored'
   >;
+  /** The missions that people have ordered under “Autonomous AI workforce”, which the graph doesn't have. */
+  readonly listOrdered: (asker: Asker) => Promise<readonly Pick<AutonomousMission, 'status'>[]>;
   readonly resolvePrincipal: AuthService['currentAIPrincipal'];
   readonly verifyApprovedRoleHandoff: AuthService['verifyApprovedRoleHandoff'];
   readonly rooms: WorkspaceRooms;

@@ -1,5 +1,6 @@
 import { itemsByType, type MaterializedRecord } from '../../../../public/log/core.js';
 import { isGenuineWork } from '../../../../public/workforce/vouched.js';
+import type { AutonomousMission } from '../../../workforce/autonomous-workforce.js';
 import { findManager } from '../../../workforce/employees.js';
 import { isActiveGrant, type NodeGrantView } from '../../../workforce/node-authority.js';
 import type { Asker } from '../../../workforce/unattended-work.js';
@@ -20,6 +21,16 @@ import { nameOf, staffOf } from './staffing.js';
 
 const MOST_NAMES = 5;
 const NEARLY_FULL = `Monitoring takes no new records: fewer than ${KEPT_FOR_PEOPLE.toLocaleString('en')} changes are left in this organization's log, and those are kept for people and the work that they order.`;
+
+/** What the graph calls the state of a mission that people have ordered. A cancelled one counts for nothing. */
+const STATES: Readonly<Record<AutonomousMission['status'], MissionState | []>> = {
+  queued: 'queued',
+  running: 'running',
+  'review-required': 'done',
+  failed: 'failed',
+  interrupted: 'interrupted',
+  cancelled: [],
+};
 
 /** Says whom monitoring does without, if anybody, and so why some records stay unreviewed. */
 async function barredNote(
@@ -78,14 +89,16 @@ export async function managerStatus(services: ManagerServices, asker: Asker) {
   );
 
   const { counts, recent } = await graphRunner.summarize(asker);
+  const ordered = (await services.listOrdered(asker)).flatMap(({ status }) => STATES[status]);
+  const states = [...counts, ...ordered.map((state) => ({ state, missions: 1 }))];
   const count = (matches: (state: MissionState) => boolean): number =>
-    counts.reduce((sum, { state, missions }) => sum + (matches(state) ? missions : 0), 0);
+    states.reduce((sum, { state, missions }) => sum + (matches(state) ? missions : 0), 0);
   const completed = count((state) => state === 'done');
   const blocked = count(hasStopped);
   const active = count((state) => state !== 'done' && !hasStopped(state));
 
   const message =
-    counts.length > 0
+    states.length > 0
       ? `VESK has ${active} active, ${completed} completed and ${blocked} blocked mission(s). Work products still require their actual acceptance checks.`
       : 'VESK has no completed or currently queued autonomous missions in this organization.';
   const isMonitored = standingApproval(organization) !== null;
