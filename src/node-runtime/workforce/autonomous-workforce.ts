@@ -54,6 +54,8 @@ export function createAutonomousWorkforce(services: MissionServices) {
         (each) => each.id === missionId && each.organizationId === organizationId,
       );
       if (!job) throw refusal(404, 'Mission not found');
+      // Somebody else may have done it, or the answer got lost.
+      if (job.status === 'cancelled') return job;
       if (job.status !== 'queued') throw refusal(409, 'Only queued missions can be cancelled');
       return amend(jobs, job, { status: 'cancelled', completedAt: timestamp() });
     });

@@ -158,6 +158,8 @@ export function createSupervisedQueue({
         ({ id, organizationId }) => id === order.queueId && organizationId === order.organizationId,
       );
       if (!item) throw refusal(404, 'Unknown supervised job');
+      // Somebody else may have done it, or the answer got lost.
+      if (item.status === 'cancelled') return item;
       if (item.status !== 'queued') {
         throw refusal(409, 'Running or completed work cannot be cancelled');
       }

@@ -124,6 +124,7 @@ test('an assignment has one active mission, and an organization twelve', async (
   await assert.rejects(workforce.list(asEditor), { status: 403 });
   await assert.rejects(workforce.cancel({ ...asEditor, missionId }), { status: 403 });
   await workforce.cancel({ ...asker, missionId });
+  assert.equal((await workforce.cancel({ ...asker, missionId })).status, 'cancelled');
   await submit({ assignmentId: colleague.assignmentId });
 });
 

@@ -78,7 +78,10 @@ test('only real, granted work of the next seven days is queued, and only once', 
   const foreign = { organizationId, requester: { ...asker.requester, organizationId } };
   assert.deepEqual((await queue.list(foreign)).items, []);
   await refuses(queue.cancel({ ...foreign, queueId }), 404, 'Unknown supervised job');
-  assert.equal((await queue.cancel({ ...asker, queueId })).status, 'cancelled');
+  // Whoever got no answer, or presses the button after a colleague did, has cancelled it all the same.
+  for (let press = 0; press < 2; press += 1) {
+    assert.equal((await queue.cancel({ ...asker, queueId })).status, 'cancelled');
+  }
   await enqueue(inMs(-30_000));
 });
 
