@@ -133,7 +133,7 @@ function accessRow(access: Access, { isOwner, isMarked, hasWorker }: Shown): Mar
       ${isScanner && html`<small class="muted">KELVO requires local reasoning + fixed read-only WOVENT diagnostics.</small>`}
       ${isScheduler && html`<small class="muted">Internal calendar drafting is separate from owner-only confirmation. No external invitations or bookings are granted.</small>`}
       ${isScheduler && !lacks(access, CALENDAR) && html`<small class="muted">While VESK’s monitoring is on, ${name} may propose meetings for events with a date and time.</small>`}
-      ${hasWorker && html`<small class="muted">A private worker does assignments of ${name}, whatever is permitted here. To end that, press “Revoke node” under “Private AI worker nodes”.</small>`}
+      ${hasWorker && html`<small class="muted">A private worker does assignments of ${name}, whatever is permitted here. “Revoke node” under “Private AI worker nodes” ends that.</small>`}
     </div>
     ${isOwner && html`<div class="cluster">${buttons}</div>`}
   </li>`;
