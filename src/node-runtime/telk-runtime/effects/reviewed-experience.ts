@@ -247,6 +247,8 @@ export function createTELKReviewedExperience(options: {
           verdict: each.verdict,
           reviewedAt: each.reviewedAt,
           revoked: Boolean(each.revokedAt),
+          // Several lessons may stem from the same employee and the same matter, and one of them is to be revoked.
+          lesson: each.lesson,
           unusedLesson: unused.get(textOf(each.id)) ?? null,
         })),
     } as const;

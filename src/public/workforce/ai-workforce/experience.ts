@@ -52,10 +52,12 @@ export function reviewVESKExperience(
     node.of(textOf(log.values.organizationId))?.reviewed.has(worklogId) === true;
   if (isReviewed()) throw new Error(REVIEWED);
   const { values } = log;
-  const name = page.roster().creditOf(log).employee || 'Specialist';
+  const { employee, subject } = page.roster().creditOf(log);
+  const name = employee || 'Specialist';
   const dialog = page.shell(`Teach VESK from verified work · ${name}`);
   dialog.show(
     form(
+      subject && html`<h3>${subject}</h3>`,
       askedLine(values.question),
       deliveredText(values.response, 'No generated text'),
       fold(`Signed employee work · ${name}`, identifier('Signed task ', values.nodeTaskId)),
@@ -131,10 +133,11 @@ const reviewRow = (review: Answer, roster: Roster): Markup =>
     <span>
       <b>${subjectOf(review, roster)}</b>
       <small class="muted">${badge(textOf(review.verdict))} · ${localTime(textOf(review.reviewedAt))} · <span class="identifier">${textOf(review.worklogId)}</span>${review.revoked === true && ' · revoked'}</small>
-      ${
-        textOf(review.unusedLesson) !== '' &&
-        html`<small class="muted">Not used any more, since whoever wrote it is no longer owner or admin, or the work is gone: “${textOf(review.unusedLesson)}” To keep it, copy it, revoke it here and teach it again.</small>`
-      }
+      <small class="muted">${
+        textOf(review.unusedLesson) === ''
+          ? `“${textOf(review.lesson)}”`
+          : `Not used any more, since whoever wrote it is no longer owner or admin, or the work is gone: “${textOf(review.unusedLesson)}” To keep it, copy it, revoke it here and teach it again.`
+      }</small>
     </span>
     ${review.revoked !== true && pressButton('revoke', 'Revoke experience', 'danger', subjectOf(review, roster))}
   </li>`;

@@ -4,7 +4,9 @@ import { fieldsOf } from '../../common/fields.js';
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
 import type { Change, LocalWorkspace } from '../../ui/page.js';
+import { toldApart } from '../../ui/told-apart.js';
 import { createCustomCurriculum, createRoleCurriculum, directoryPreset } from '../ai-directory.js';
+import { nameOf, type Records } from '../workbench/roster.js';
 import type { Workbench, WorkbenchCallbacks } from '../workbench.js';
 
 export interface WorkforceCallbacks extends WorkbenchCallbacks {
@@ -41,4 +43,16 @@ export function rolePlan({
     ? createRoleCurriculum(profile.id)
     : createCustomCurriculum(values.role, values.instructions, values.knowledgeScope);
   return plan.map(fieldsOf);
+}
+
+/**
+ * The employees as they are shown and chosen. Two people who hire from the directory at the same time get two of one name,
+ * and a lesson for the wrong one would be lost. What is stored keeps the name itself.
+ */
+export function shownEmployees(employees: Records): Records {
+  const shownName = toldApart(employees, nameOf, ({ values }) => textOf(values.role));
+  return employees.map((employee) => ({
+    ...employee,
+    values: { ...employee.values, name: shownName(employee) },
+  }));
 }

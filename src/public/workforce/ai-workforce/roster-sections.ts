@@ -26,7 +26,7 @@ import {
 } from '../workbench/roster.js';
 import type { NodeState } from './node-state.js';
 import { PACK_BUTTONS } from './pack-buttons.js';
-import { rolePlan, type WorkforcePacks, type WorkforcePage } from './page.js';
+import { rolePlan, shownEmployees, type WorkforcePacks, type WorkforcePage } from './page.js';
 
 const NAMED_PROJECTS = 4;
 const NO_RANK = 999;
@@ -203,8 +203,9 @@ export function rosterSection(
   node: NodeState | undefined,
   longList: DrawLongList,
 ): Markup {
-  const { employees, training } = roster;
-  const strangers = strangersIn(roster);
+  const { training } = roster;
+  const employees = shownEmployees(roster.employees);
+  const strangers = strangersIn({ ...roster, employees });
   const projects = itemsByType(ops, 'project').filter(({ values }) => values.teamEmployeeIds);
 
   function card(employee: MaterializedRecord): Markup {

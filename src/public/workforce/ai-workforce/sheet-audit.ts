@@ -21,7 +21,7 @@ import {
   warning,
 } from '../workbench/markup.js';
 import { activeGrants, isGranted, nameOf, type Records } from '../workbench/roster.js';
-import type { WorkforcePage } from './page.js';
+import { shownEmployees, type WorkforcePage } from './page.js';
 import {
   auditDigestOf,
   confirms,
@@ -29,6 +29,7 @@ import {
   holdsAudit,
   isSigned,
   requireWork,
+  workName,
 } from './signed-work.js';
 import { reviewRealSheetQualification } from './technical-assessment.js';
 
@@ -71,7 +72,8 @@ function cellTable(title: string, cells: unknown, column: string, none?: string)
   </section>`;
 }
 
-const auditMarkup = (audit: Answer): Markup => html`
+const auditMarkup = (name: string, audit: Answer): Markup => html`
+  ${name && html`<h3>${name}</h3>`}
   <div>
     <b>Real encrypted spreadsheet calculation record</b>
     <p class="muted">${textOf(audit.evaluatedCellCount)} authenticated sample cells</p>
@@ -158,11 +160,9 @@ export function viewVerifiedSpreadsheetAudit(
         ),
       ];
     }
-    const others = page
-      .roster()
-      .employees.filter(
-        (each) => each.id !== audit.employeeId && isActive(each) && isAnalyst(each),
-      );
+    const others = shownEmployees(page.roster().employees).filter(
+      (each) => each.id !== audit.employeeId && isActive(each) && isAnalyst(each),
+    );
     const grants = activeGrants(await dialog.call('nodes'));
     return peerOffer(others.filter(({ id }) => isGranted(grants, id, 'sheet.verify')));
   }
@@ -192,7 +192,7 @@ export function viewVerifiedSpreadsheetAudit(
     ) {
       throw new Error('Verified spreadsheet audit does not match current organization work');
     }
-    dialog.show(auditMarkup(audit));
+    dialog.show(auditMarkup(workName(page, log), audit));
     let failure = '';
     const stored = await dialog.call(`${route}/peer`).catch((error: unknown) => {
       // This is the answer while there is no second check yet.

@@ -94,6 +94,12 @@ export function requireWork(
   );
 }
 
+/** Whose work it is and what it is about. Two audits often look the same but for this. */
+export const workName = (page: WorkforcePage, log: Log): string => {
+  const { employee, subject } = page.roster().creditOf(log);
+  return [employee, subject].filter(Boolean).join(' · ');
+};
+
 /** Whether an answer names the dialog's organization, still the active one, and holds exactly these values. */
 export const confirms = (dialog: OpenDialog, answer: Answer, expected: Answer = {}): boolean =>
   dialog.isAtHome() &&

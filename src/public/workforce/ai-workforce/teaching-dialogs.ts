@@ -33,7 +33,7 @@ import { employeeOf, isPending, nameOf, withId } from '../workbench/roster.js';
 import { wantsToDecide } from '../workbench/second-opinion.js';
 import { required } from '../workbench.js';
 import { findOutdated } from './outdated-sources.js';
-import { rolePlan, type WorkforcePage } from './page.js';
+import { rolePlan, shownEmployees, type WorkforcePage } from './page.js';
 import { KNOWLEDGE_AND_ASSIGNMENTS, REVIEW_QUEUE } from './review-sections.js';
 
 const NOT_ALLOWED = 'Administrator access required';
@@ -80,7 +80,8 @@ export function trainingDialog(
     ({ moduleId, title }): Choice => [textOf(moduleId), textOf(title)],
   );
   if (tracks.length === 0) throw new Error('Role curriculum missing');
-  const dialog = page.shell(`Train ${nameOf(employee)}`);
+  const shown = withId(shownEmployees(page.roster().employees), employee.id);
+  const dialog = page.shell(`Train ${nameOf(shown)}`);
   dialog.show(lessonForm(tracks));
   const { recordId: lessonId } = dialog.keepDraft(`lesson/${employee.id}`);
   const read = [
@@ -127,7 +128,7 @@ export async function reviewTraining(
   const dialog = page.shell(`Review ${textOf(values.title)}`);
   const outdated = await findOutdated(page, lesson);
   dialog.show(html`
-    <p class="muted"><b class="ink">${employeeOf(lesson, employees)}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
+    <p class="muted"><b class="ink">${employeeOf(lesson, shownEmployees(employees))}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
     <div class="output" tabindex="0">${withoutGaps(textOf(values.content))}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
     ${[values.title, values.content].some((text) => looksLikeCredential(textOf(text))) && warning(CREDENTIAL_WARNING)}
@@ -184,7 +185,7 @@ function employeeRecordDialog(
   page.requireManager(NOT_ALLOWED);
   const { employees } = page.roster();
   if (employees.length === 0) throw new Error('Create an employee first');
-  const choices = employees.map((employee): Choice => [employee.id, nameOf(employee)]);
+  const choices = shownEmployees(employees).map((each): Choice => [each.id, nameOf(each)]);
   const dialog = page.shell(kind.title);
   dialog.show(
     form(

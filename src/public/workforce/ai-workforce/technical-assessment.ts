@@ -5,6 +5,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup, type MarkupValue } from '../../ui/markup.js';
 import { show } from '../../ui/render.js';
+import { questionAbout } from '../../ui/told-apart.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import {
   actions,
@@ -23,7 +24,15 @@ import {
 } from '../workbench/markup.js';
 import { isPending, type Worklog } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
-import { confirms, graphTaskOf, holds, holdsAudit, isSigned, requireWork } from './signed-work.js';
+import {
+  confirms,
+  graphTaskOf,
+  holds,
+  holdsAudit,
+  isSigned,
+  requireWork,
+  workName,
+} from './signed-work.js';
 
 const DOCUMENT_DRAFT = {
   route: 'telk/qualification/corra',
@@ -126,6 +135,7 @@ const criteriaBoxes = (criteria: readonly unknown[]): Markup =>
 
 function assessmentForm(
   kind: Assessment,
+  name: string,
   inspection: Answer,
   scenarios: readonly Answer[],
 ): Markup {
@@ -137,6 +147,7 @@ function assessmentForm(
     ],
   );
   return form(
+    name && html`<h3>${name}</h3>`,
     kind.evidence(inspection),
     choiceField(labels.scenario, 'scenarioId', choices, { required: true }),
     html`<fieldset>
@@ -158,6 +169,7 @@ function assess(page: WorkforcePage, worklogId: string, kind: Assessment): Promi
   page.requireManager(notices.notAllowed);
   const log = requireWork(page, worklogId, kind.isEligible, notices.notEligible);
   const subject = { employeeId: textOf(log.values.employeeId), graphTaskId: graphTaskOf(log) };
+  const name = workName(page, log);
   const dialog = page.shell(labels.title);
 
   async function record(data: FormData, evidenceSha256: unknown, scenarios: readonly Answer[]) {
@@ -170,7 +182,8 @@ function assess(page: WorkforcePage, worklogId: string, kind: Assessment): Promi
     }));
     const isEachTicked = passed.length === criterionDecisions.length;
     if (decision === 'accepted' && !isEachTicked) return dialog.refuse(notices.unticked);
-    if (decision === 'rejected' && isEachTicked && !confirm(DOUBTFUL)) return false;
+    if (decision === 'rejected' && isEachTicked && !confirm(questionAbout(DOUBTFUL, name)))
+      return false;
     const notes = entered(data, 'notes');
     const answer = await dialog.call(route, {
       ...subject,
@@ -191,7 +204,7 @@ function assess(page: WorkforcePage, worklogId: string, kind: Assessment): Promi
     const scenarios = listOf(inspection.scenarios).map(fieldsOf);
     if (scenarios.length === 0) throw new Error(notices.noScenario);
     if (!dialog.isShown()) return;
-    dialog.show(assessmentForm(kind, inspection, scenarios));
+    dialog.show(assessmentForm(kind, name, inspection, scenarios));
     const choice = dialog.part('[name="scenarioId"]', HTMLSelectElement);
     const list = dialog.part('[data-criteria]', HTMLElement);
     choice.addEventListener('change', () =>

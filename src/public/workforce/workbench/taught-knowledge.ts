@@ -2,8 +2,9 @@
 // the answer, so whoever takes a lesson back is shown what VESK was taught from it.
 
 import { sha256Of } from '../../common/sha256.js';
-import { cutText, textOf } from '../../common/text.js';
+import { bothEnds, cutText, textOf } from '../../common/text.js';
 import { historyOf, type OperationLog } from '../../log/core.js';
+import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { LONGEST_LESSON_TEXT } from '../read-text.js';
 import { citedBy } from './cited-sources.js';
@@ -56,15 +57,18 @@ export function taughtFrom(knowledge: Records, sources: Iterable<string>): Recor
   return [...found];
 }
 
-/** Boxes for sources that are rejected along with a decision, if they stay ticked. */
+/**
+ * Boxes for sources that are rejected along with a decision, if they stay ticked. A price of this year and one of last
+ * year often have the same title and the same beginning.
+ */
 export const sourceBoxes = (name: string, sources: Records, isTicked: boolean): Markup =>
   html`<div class="rows">${sources.map(({ id, values }) => {
-    const text = textOf(values.content);
+    const taughtAt = localTime(textOf(values.submittedAt ?? values.approvedAt));
     return html`<label class="row" data-key="${id}">
       <input type="checkbox" name="${name}" value="${id}" ${isTicked && html`checked`} />
       <span>
         <b>${textOf(values.title)}</b>
-        <small class="muted">${cutText(text, LONGEST_EXCERPT)}${text.length > LONGEST_EXCERPT && '…'}</small>
+        <small class="muted">${taughtAt && `${taughtAt} · `}${bothEnds(textOf(values.content), LONGEST_EXCERPT)}</small>
       </span>
     </label>`;
   })}</div>`;

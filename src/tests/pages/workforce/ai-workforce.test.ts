@@ -145,6 +145,29 @@ test('the directory’s search scrolls to the first role that is named by it', a
   await eventually(() => box.evaluate(({ scrollTop }) => scrollTop), 0);
 });
 
+test('two employees of one name are told apart where somebody teaches them or gives them work', async (t) => {
+  const { page, dialog, press, choose, write, records, employeeId } = await openWorkforcePage(
+    t,
+    browser,
+  );
+  // Two admins have hired from the directory at the same time.
+  await write(['ai-employee', randomUUID(), { name: 'Mara', role: 'Steward' }]);
+  const own = page.locator(`.employee[data-key="${employeeId}"]`);
+  await own.getByText('of this name').waitFor();
+  const name = (await own.getByRole('heading').textContent()) ?? '';
+  await own.getByRole('button', { name: 'Train' }).click();
+  await dialog.getByRole('heading', { name: `Train ${name}` }).waitFor();
+  await choose('Cancel');
+  await press('Assign work');
+  await dialog.getByLabel('Employee').selectOption(name);
+  await dialog.getByLabel('Assignment').fill('Rinse the boats');
+  await dialog.getByLabel('Deliverables').fill(QUESTION);
+  await choose('Create assignment');
+  const given = async () =>
+    (await records('ai-assignment')).map(({ values }) => [values.employeeId, values.employeeName]);
+  await eventually(given, [[employeeId, 'Mara']]);
+});
+
 test('an edit writes only what it changes', async (t) => {
   const { page, dialog, choose, write, operations, employeeId } = await openWorkforcePage(
     t,

@@ -130,6 +130,21 @@ test('a changed rule that was taught as one more lesson can replace the old one'
   await eventually(rejected, ['by-digest', 'cited', 'derived', 'price']);
 });
 
+test('a lesson is told apart from others with its title and beginning, where it is rejected', async (t) => {
+  const { dialog, choose, write, review, lesson, rejected } = await openPractice(t);
+  const fee = (euros: number) =>
+    `${'Members pay once a year, and families pay for one. '.repeat(5)}The fee is ${euros} euros.`;
+  await write(
+    lesson('old', 'Fees', fee(80)),
+    lesson('present', 'Fees', fee(90)),
+    lesson('new', 'Fees for next year', fee(100), { reviewState: 'pending' }),
+  );
+  await review('Fees for next year');
+  await dialog.getByRole('checkbox', { name: 'The fee is 80 euros' }).check();
+  await choose('Approve teaching record');
+  await eventually(rejected, ['old']);
+});
+
 test('whoever decides second reads what a colleague has decided in the meantime', async (t) => {
   const receipt = randomUUID();
   const { page, press, choose, admin, writeAs, lesson, review, records } = await openPractice(t);

@@ -91,6 +91,7 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
   await audit('Boat costs', SOUND_CELLS);
   const owner = await openWindow(t, node.address, node.owner);
   await owner.press('Inspect real sheet audit');
+  await owner.dialog.getByRole('heading', { name: 'Mara · Boat care' }).waitFor();
   await owner.dialog.getByRole('row', { name: 'A3 7' }).waitFor();
   await owner.says('No second analyst has a current sheet.verify grant.');
   await owner.press('Close audit');
@@ -123,6 +124,7 @@ test('the owner has a second analyst check an audit, and somebody else assesses 
   await admin.press('Close audit');
   await admin.press('Inspect real sheet audit');
   await admin.press('Independent human analyst assessment');
+  await admin.dialog.getByRole('heading', { name: 'Mara · Boat care' }).waitFor();
   await admin.accept('Record authenticated human assessment');
   await admin.notice(
     'Real analyst technical work assessed and encrypted. Independent professional qualification remains pending.',
@@ -196,6 +198,7 @@ test('work that was reviewed no longer waits, and nobody writes a second review 
     'This was reviewed before. To review it anew, first revoke that under “View or revoke reviewed learning”.',
   );
   await press('View or revoke reviewed learning');
+  await says(FINDINGS);
   await press('Revoke experience');
   await says('· revoked');
   await page.keyboard.press('Escape');
