@@ -790,6 +790,10 @@ test('in a plain browser it signs in, and listens only after a tap', async (t) =
   const kept = await page.evaluate(() => JSON.stringify([localStorage, sessionStorage]));
   assert.equal(kept, '[{},{}]');
 
+  for (const place of ['Upper Harbour', 'Lower Harbour']) {
+    const name = `Parents and Teachers Association, ${place}`;
+    await node.call('POST', '/api/orgs', node.owner, { name });
+  }
   const owners = await node.openWindow({ path });
   await signIn(owners.page, 'owner');
   await owners.press('Tap to talk to VESK');
@@ -797,4 +801,12 @@ test('in a plain browser it signs in, and listens only after a tap', async (t) =
   await shows(owners.page, 'voiceStatus', SPEAKING);
   await owners.ears.skipToEnd();
   await waitsForTap(owners.page);
+  // Long names often differ only at their ends.
+  await owners.press('Choose linked organization');
+  const list = owners.page.locator('#organizationList');
+  await list.selectOption('Parents and Teachers Association, Lower Harbour');
+  await owners.press('Link organization');
+  await shows(owners.page, 'linkedOrganization', /^Parents .* Lower Harbour$/);
+  const line = owners.page.locator('#linkedOrganization');
+  assert.ok(await line.evaluate((name) => name.scrollWidth <= name.clientWidth), 'its end shows');
 });

@@ -382,6 +382,16 @@ test('a request that names another organization switches to it, and reports from
   await eventually(async () => (await node.records('ai-report')).length, 1);
   await press('Listen to VESK');
   await noticed(page, `Playing original VESK voice narration · ${STANDARD_VOICE}`);
+
+  // Of two organizations with one name, the question says which of them gets the work.
+  await node.call('POST', '/api/orgs', node.owner, { name: 'Choir' });
+  await page.reload();
+  await press(BUTTON);
+  await ask('Switch to Choir');
+  await press('Choir · 2nd of this name');
+  await dialog.getByText('Current organization: Choir · 2nd of this name').waitFor();
+  await ask('Prepare a plan for the concert');
+  await dialog.getByText('Shall AI employees of Choir · 2nd of this name work').waitFor();
 });
 
 test('a request that mentions another organization goes nowhere before its member has said where', async (t) => {
