@@ -131,5 +131,7 @@ export async function setUpModel(setup: ModelSetup = {}): Promise<void> {
   };
   await tryOut(folder, model, say);
   await replaceFile(engineManifest('model', environment), JSON.stringify(model, null, 2));
-  say('The model is set up. AI employees use it from now on.');
+  say(
+    'The model is set up. AI employees use it from now on, unless they work through an AI service.',
+  );
 }

@@ -9,8 +9,9 @@ import { asksProviders } from '../vesk-voice-hud/providers.js';
 import type { Display } from './display.js';
 import type { TypedRequest } from './typed-request.js';
 
+/** VESK itself may work through an outside provider, so that one may have got the request. */
 const NOT_ASKED =
-  'No outside provider was asked, since this window can’t do that. In Wovent, open More, Universal AI Bridge, and press “Speak to VESK about AI providers”.';
+  'This window can’t ask a provider that you name. In Wovent, open More, Universal AI Bridge, and press “Speak to VESK about AI providers”.';
 
 const WHERE_SET_UP = 'Set it up in Wovent, under More, AI Workforce.';
 

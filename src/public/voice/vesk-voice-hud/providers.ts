@@ -89,5 +89,5 @@ export function assignmentsFor(prompt: string, connections: unknown): ProviderAs
 export function consentQuestion(assignments: readonly ProviderAssignment[]): string {
   const recipients = assignments.map(({ provider, scope }) => `${provider} (${scope})`).join(', ');
   const outside = assignments.map(({ provider }) => provider).filter((id) => id !== 'ollama');
-  return `VESK will share only this instruction with ${recipients}. External services ${outside.join(', ') || 'none'} may process it under their own terms. No AI actions or Corra approval will occur automatically. Continue?`;
+  return `VESK will share only this instruction and the name of the organization with ${recipients}. External services ${outside.join(', ') || 'none'} may process it under their own terms. No AI actions or Corra approval will occur automatically. Continue?`;
 }
