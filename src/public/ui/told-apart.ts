@@ -10,28 +10,24 @@ interface Identified {
 
 const looksOf = (name: string): string => oneLine(name).toLowerCase();
 
-/** Adds something to the names that read the same. */
+/** Adds something to the names that read the same. `add` gets all items of one name, which can be thousands. */
 function addWhereAlike<Item extends Identified>(
-  names: ReadonlyMap<string, string>,
+  names: Map<string, string>,
   items: readonly Item[],
-  add: (name: string, item: Item, alike: readonly Item[]) => string,
-): ReadonlyMap<string, string> {
-  const nameOf = ({ id }: Item): string => names.get(id) ?? '';
+  add: (alike: readonly Item[]) => (item: Item) => string,
+): void {
   const groups = new Map<string, Item[]>();
   for (const item of items) {
-    const looks = looksOf(nameOf(item));
+    const looks = looksOf(names.get(item.id) ?? '');
     const group = groups.get(looks);
     if (group) group.push(item);
     else groups.set(looks, [item]);
   }
-  return new Map(
-    [...groups.values()].flatMap((alike) =>
-      alike.map((item) => {
-        const name = nameOf(item);
-        return [item.id, alike.length > 1 ? add(name, item, alike) : name] as const;
-      }),
-    ),
-  );
+  for (const alike of groups.values()) {
+    if (alike.length === 1) continue;
+    const additionTo = add(alike);
+    for (const item of alike) names.set(item.id, (names.get(item.id) ?? '') + additionTo(item));
+  }
 }
 
 /**
@@ -43,18 +39,23 @@ export function toldApart<Item extends Identified>(
   nameOf: (item: Item) => string,
   ...details: readonly ((item: Item) => string)[]
 ): (item: Identified) => string {
-  let names: ReadonlyMap<string, string> = new Map(items.map((item) => [item.id, nameOf(item)]));
+  const names = new Map(items.map((item) => [item.id, nameOf(item)]));
   for (const detailOf of details) {
-    names = addWhereAlike(names, items, (name, item, alike) => {
-      const detail = detailOf(item);
-      const tells = detail !== '' && alike.some((other) => detailOf(other) !== detail);
-      return tells ? `${name} · ${detail}` : name;
+    addWhereAlike(names, items, (alike) => {
+      const found = new Map(alike.map((item) => [item.id, detailOf(item)]));
+      const tells = new Set(found.values()).size > 1;
+      return ({ id }) => (tells && found.get(id) ? ` · ${found.get(id)}` : '');
     });
   }
-  // By their ids, since their places in a list change.
-  names = addWhereAlike(names, items, (name, { id }, alike) => {
-    const ids = alike.map((each) => each.id).sort();
-    return numbered(name, ids.indexOf(id) + 1);
+  addWhereAlike(names, items, (alike) => {
+    // By their ids, since their places in a list change.
+    const places = new Map(
+      alike
+        .map(({ id }) => id)
+        .sort()
+        .map((id, index) => [id, index + 1]),
+    );
+    return ({ id }) => numbered('', places.get(id) ?? 0);
   });
   return ({ id }) => names.get(id) ?? '';
 }
