@@ -88,6 +88,9 @@ export function createInvitations(page: Page): void {
   byId('invitationAddressNote', HTMLElement).hidden = isOnThisComputer();
   byId('invitationLocalNote', HTMLElement).hidden = !isOnThisComputer();
 
+  /** Whether the member is still in the organization that the dialog names. */
+  let isAtHome = (): boolean => false;
+
   function showEmailCode(code: string): void {
     emailCodeBox.value = code;
     emailCodeBox.hidden = code === '';
@@ -144,6 +147,7 @@ export function createInvitations(page: Page): void {
       await showQR(code);
       // A member who has changed the organization meanwhile would hand out the code of the wrong
       // one. Others have gone on to another dialog.
+      isAtHome = isSameMember;
       if (isSameMember() && !isInDialog()) return true;
       empty();
       return false;
@@ -168,6 +172,11 @@ export function createInvitations(page: Page): void {
     }
     if (!isOwnerOrAdmin(page.role())) {
       sayOfEmail('Owner/admin authorization required', 'failure');
+      return;
+    }
+    // VESK's voice window leads elsewhere too, and so does the end of a membership.
+    if (!isAtHome()) {
+      sayOfEmail('Organization changed; nobody was invited', 'failure');
       return;
     }
     sayOfEmail('Creating recipient-bound invitation...');

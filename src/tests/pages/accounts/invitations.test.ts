@@ -108,6 +108,7 @@ test('whoever has reached the limit reads what ends an invitation', async (t) =>
   for (let count = 1; count <= 34; count += 1) {
     await node.call('POST', `/api/orgs/${id}/invitations`, owner, {});
   }
+  const { organization } = await node.call('POST', '/api/orgs', owner, { name: 'Choir' });
   const { page, dialog } = await openWorkspacePage(browser, node.address, { token: owner });
   await page.getByRole('button', { name: 'Invite people' }).click();
   await dialog.getByLabel('Recipient email address').fill('late@example.org');
@@ -115,4 +116,15 @@ test('whoever has reached the limit reads what ends an invitation', async (t) =>
   await dialog
     .getByText(/^Pending invitation limit reached; .* An invitation ends when somebody has joined/)
     .waitFor();
+
+  // The dialog still names the rowing club when a spoken request has led to the choir.
+  await page.locator('#workspaceSelect').evaluate(
+    (selector: HTMLSelectElement, choir) => {
+      selector.value = choir;
+      selector.dispatchEvent(new Event('change', { bubbles: true }));
+    },
+    (organization as { readonly id: string }).id,
+  );
+  await dialog.getByRole('button', { name: 'Create invitation and open email draft' }).click();
+  await dialog.getByText('Organization changed; nobody was invited').waitFor();
 });
