@@ -87,7 +87,8 @@ export function createOrganizationDialog({
       prepare: ({ id }) => session.ensureManager(id),
     }).catch(sayShortest('An organization’s name', SHORTEST_NAME, chosen.name));
     conclude(createForm);
-    name.value = '';
+    // The type can't be changed later either, so the next organization begins with none chosen.
+    createForm.reset();
     // The first organization is shown at once, but only this makes it the chosen one.
     if (session.active()?.id === organization.id) session.activate(organization.id);
     else sayReady(organization);
