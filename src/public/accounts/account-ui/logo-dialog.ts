@@ -2,6 +2,7 @@
 
 import { isOwnerOrAdmin } from '../../common/roles.js';
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
+import { distinctName } from '../../ui/listed-members.js';
 import { html } from '../../ui/markup.js';
 import { bearer, readReply, send } from '../../ui/node-calls.js';
 import { rememberMember } from '../../ui/same-member.js';
@@ -49,7 +50,8 @@ export function createLogoDialog(session: Session, logos: Logos, saved: () => vo
   return () => {
     const organization = session.active();
     if (!organization || !isOwnerOrAdmin(organization.role)) return;
-    dialog.fill(`${organization.name} · Organization logo`, CONTENT);
+    const name = distinctName(organization, session.organizations);
+    dialog.fill(`${name} · Organization logo`, CONTENT);
     const form = dialog.part('form', HTMLFormElement);
     const chooser = dialog.part('input', HTMLInputElement);
     const say = lineWriter(dialog.part('[role="status"]', HTMLElement));

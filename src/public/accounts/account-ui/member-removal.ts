@@ -79,12 +79,16 @@ export function renderRemoval(
 }
 
 export function wireRemoval(dialog: HTMLDialogElement, say: (message: string) => void): void {
-  const copy = async (command: HTMLTextAreaElement): Promise<void> => {
+  /** The command itself has no name in it. */
+  const copy = async (command: HTMLTextAreaElement, name: string): Promise<void> => {
     const isCopied = await copyTextOf(command);
-    say(isCopied ? 'Command copied' : 'Copy the selected command by hand');
+    say(isCopied ? `Command copied. It removes ${name}.` : 'Copy the selected command by hand');
   };
   for (const row of dialog.querySelectorAll('.removal li')) {
     const command = row.querySelector('textarea');
-    row.querySelector('button')?.addEventListener('click', () => void (command && copy(command)));
+    const name = row.querySelector('span')?.textContent ?? '';
+    row
+      .querySelector('button')
+      ?.addEventListener('click', () => void (command && copy(command, name)));
   }
 }

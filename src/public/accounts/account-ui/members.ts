@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
-import { isNumbered } from '../../ui/listed-members.js';
+import { distinctName, isNumbered } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { isInDialog } from '../../ui/occupied.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
@@ -12,8 +12,6 @@ import { renderRemoval, wireRemoval } from './member-removal.js';
 import type { Session } from './session.js';
 
 const GRANTED_ROLES = ['admin', 'editor', 'viewer'] as const;
-
-const titleOf = ({ name }: OrganizationView): string => `${name} — Members`;
 
 const accessChoice = ({ role, displayName }: Member): Markup =>
   html`<select data-access data-deliberate aria-label="${displayName} organization access">
@@ -65,6 +63,8 @@ export function createMembers(
   selfChanged: () => Promise<void>,
 ): () => Promise<void> {
   const dialog = createDialog('membersDialog', { emptiesOnClose: true });
+  const titleOf = (organization: OrganizationView): string =>
+    `${distinctName(organization, session.organizations)} — Members`;
 
   function wireRow(row: Element, member: Member, organization: OrganizationView, say: Say): void {
     const path = `/api/orgs/${organization.id}/members/${member.id}`;
