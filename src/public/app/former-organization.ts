@@ -4,6 +4,7 @@
 
 import { fieldsOf, textOrEmpty } from '../common/fields.js';
 import { parseJson } from '../common/text.js';
+import { distinctName } from '../ui/listed-members.js';
 import type { Page } from '../ui/page.js';
 import type { PageStore } from '../workspace/store.js';
 
@@ -63,11 +64,13 @@ export function watchFormerOrganization(
       },
     };
     // Whoever founded an organization before joining the one that was meant often has two of a name.
-    const here = `This is another organization, “${active.name}”.`;
-    const former = store.workspaces().find(({ id }) => id === formerId);
+    const own = store.workspaces();
+    const here = `This is another organization, “${distinctName(active, own)}”.`;
+    const former = own.find(({ id }) => id === formerId);
     if (former) {
       const action = { label: 'Go back there', run: () => switchTo(formerId) };
-      return { text: `You were working in “${former.name}”. ${here}`, action, otherwise: stay };
+      const name = distinctName(former, own);
+      return { text: `You were working in “${name}”. ${here}`, action, otherwise: stay };
     }
     const closed = store.otherWorkspaces().find(({ id }) => id === formerId);
     const name = closed ? `“${closed.name}”` : 'The organization';

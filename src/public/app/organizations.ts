@@ -2,6 +2,7 @@
 
 import { isOwnerOrAdmin } from '../common/roles.js';
 import { byId } from '../ui/elements.js';
+import { distinctName } from '../ui/listed-members.js';
 import { html } from '../ui/markup.js';
 import type { OrganizationView, Page } from '../ui/page.js';
 import { update } from '../ui/render.js';
@@ -131,7 +132,7 @@ export function createOrganizations(
       // After a sign-out, nobody may read the names of the last account's organizations.
       const workspaces = active ? store.workspaces() : [];
       const options = html`${workspaces.map(
-        ({ id, name }) => html`<option value="${id}">${name}</option>`,
+        (each) => html`<option value="${each.id}">${distinctName(each, workspaces)}</option>`,
       )}`;
       update(selector, options);
       if (active) selector.value = active.id;

@@ -95,6 +95,12 @@ test('whoever was in another organization of the same name learns that this is n
   ]);
   await press(page, 'Go back there');
   assert.equal(await shownIn(page), 'Rowing Club');
+  // Two with the very same name are told apart where somebody chooses one, and where it is shown.
+  await node.call('POST', '/api/orgs', owner, { name: 'Rowing Club' });
+  await reload(page);
+  const selector = page.locator('#workspaceSelect');
+  assert.equal(new Set(await selector.locator('option').allTextContents()).size, 3);
+  assert.equal(await shownIn(page), await selector.locator('option:checked').textContent());
 
   const { page: editors } = await openWorkspacePage(browser, node.address, { token: editor });
   await editors.getByText('Signed in:').waitFor();
