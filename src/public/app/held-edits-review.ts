@@ -4,7 +4,7 @@
 //   const reviewHeldEdits = createHeldEdits(page, { store, waiting });
 //   reviewHeldEdits('held');
 
-import { cutText, textOf } from '../common/text.js';
+import { bothEnds, cutText, textOf } from '../common/text.js';
 import { mergeOperationLogs, recordsOf } from '../log/core.js';
 import { isWritten } from '../log/versions/written-fields.js';
 import { attempt, createDialog, lineWriter, type PageDialog } from '../ui/dialogs.js';
@@ -75,9 +75,11 @@ function entry(considered: ConsideredEdit, made: ConsideredEdit['values']): Mark
   const label =
     [...names, place, patch?.address, entityId].map(textOf).find((name) => name !== '') ?? 'Record';
   const remark = remarkOf(considered);
+  // Not every edit says itself which of two records of the same title it is about.
+  const day = textOf(values.date);
   return html`<li class="row">
     <div>
-      <b>${entityType} · ${cutText(label, 120)}</b>
+      <b>${entityType} · ${bothEnds(label, 120)}${day && ` · ${day}`}</b>
       ${
         deleted
           ? html`<p class="muted">Deleted item (will be reapplied as deletion)</p>`
