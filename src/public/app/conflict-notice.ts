@@ -4,7 +4,9 @@
 import { nameOfStatus } from '../common/finished.js';
 import { bothEnds, cutText, isSameName, textOf } from '../common/text.js';
 import { describeCell } from '../documents/sheets/sheet-rows.js';
-import { itemsByType, type MaterializedRecord, recordsOf } from '../log/core.js';
+import { historyOf, itemsByType, type MaterializedRecord, recordsOf } from '../log/core.js';
+import { timeOfClock } from '../log/edit-clocks.js';
+import { localTime } from '../ui/device-time.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
 import { toldApart } from '../ui/told-apart.js';
 import { learnNames } from '../workspace/last-writer.js';
@@ -36,10 +38,11 @@ function wholeOf({ ops }: LocalWorkspace, { edit: { entityType, entityId } }: Ed
 
 const titleOf = ({ values }: MaterializedRecord): string => textOf(values.title) || 'Untitled';
 
-/** The same as the members call it, with its day or contact where others have that title too. */
+/** The same as the members call it, with its day or another detail where others have that title too. */
 export function nameOf(workspace: LocalWorkspace, text: Edited): string {
   const whole = wholeOf(workspace, text);
   if (!whole) return 'Untitled';
+  const editsOf = historyOf(workspace.ops);
   const alike = itemsByType(workspace.ops, whole.type).filter(
     (other) => other.id !== whole.id && isSameName(titleOf(other), titleOf(whole)),
   );
@@ -48,6 +51,7 @@ export function nameOf(workspace: LocalWorkspace, text: Edited): string {
     titleOf,
     ({ values }) => textOf(values.date),
     ({ values }) => textOf(values.owner),
+    ({ type, id }) => `made ${localTime(timeOfClock(editsOf(type, id)[0]?.clock ?? 0))}`,
   )(whole);
 }
 

@@ -131,6 +131,11 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       about: ['item', type, id ?? '', ...Object.values(values)].join('/'),
     };
     const typed = typing.begin(isViewer ? undefined : place, storedForm(itemTexts(known)));
+    // A draft can be days old. Whoever completes a request decides about what it says now.
+    if (type === 'approval' && isFinished(form.read().status) && !isFinished(shown.status)) {
+      form.write({ status: shown.status ?? '' });
+      dialog.dispatchEvent(new Event('change'));
+    }
     note.hidden = !isViewer && !typing.isTyped();
     note.textContent = isViewer ? VIEWERS_READ : NOT_SAVED_YET;
     editing = {

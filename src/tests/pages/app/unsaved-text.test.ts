@@ -151,6 +151,19 @@ test('a page that has ended finds its member’s draft again, and nobody else’
   const phone = await restart('editor');
   await eventually(() => phone.dialog.getByLabel('Title').inputValue(), 'Rehearsal');
   assert.equal(await phone.dialog.getByLabel('Date').inputValue(), date);
+
+  // What a request says may have changed since somebody was about to approve it.
+  await phone.dialog.getByRole('button', { name: 'Cancel' }).click();
+  await write(['approval', 'paint', { title: 'Paint, 100 euros', status: 'open' }]);
+  await phone.page.locator('[data-page="approvals"]').first().dispatchEvent('click');
+  await phone.page.getByRole('button', { name: 'Open: Paint, 100 euros' }).click();
+  await phone.dialog.getByLabel('Status').selectOption('Completed');
+  await phone.dialog.getByLabel('Details', { exact: true }).fill('The red one');
+  await write(['approval', 'paint', { title: 'Paint, 900 euros' }]);
+  const { dialog: anew } = await restart('editor');
+  const details = anew.getByLabel('Details', { exact: true });
+  await eventually(() => details.inputValue(), 'The red one');
+  assert.equal(await anew.getByLabel('Status').inputValue(), 'open');
 });
 
 test('a half-entered date is gone with its event, also in Safari', async (t) => {
