@@ -87,6 +87,8 @@ export function createEntryActions(
       if (lifecycle === 'approved') await register.refresh();
     } catch (error) {
       notify(withAdviceFrom(WAYS_ON, error), 'failure');
+      // It may be approved all the same, when only the answer was lost.
+      if (session) await register.readAgain(session);
       const stored = register.find(id);
       if (stored) select.value = lifecycleOf(stored);
     }

@@ -89,8 +89,11 @@ function liveRows(
     );
   });
   if (allVersions) return matching;
+  // An earlier version may be the only one with the activity that somebody looks for, but it isn't the present one.
+  const found = new Set(matching.map(logicalKeyOf));
   const newest = new Map<string, ControlledDocumentEntry>();
-  for (const entry of matching) {
+  for (const entry of documents) {
+    if (!found.has(logicalKeyOf(entry))) continue;
     const other = newest.get(logicalKeyOf(entry));
     if (!other || versionOf(entry) > versionOf(other)) newest.set(logicalKeyOf(entry), entry);
   }
@@ -233,6 +236,7 @@ export function documentsMarkup(state: PageState, drawList: DrawLongList): Marku
               draw: rowMarkup(state, work),
             })
           : failure === '' &&
+            (!isLoading || documents.length > 0) &&
             html`<p class="empty" data-icon="document-control">
               No matching documents yet. Upload a PDF/Office file or select “Save to Document Control” on a Wovent work item.
             </p>`

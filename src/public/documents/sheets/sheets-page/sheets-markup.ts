@@ -58,7 +58,7 @@ export function sheetsMarkup(
     return html`${HEADING}
       <section class="sheet">
         <div class="sheet-tools">${choice}</div>
-        <p class="empty" data-icon="sheet">“${shown.deleted}” has been deleted.</p>
+        <p class="sheet-note">“${shown.deleted}” has been deleted.</p>
       </section>`;
   }
   return html`${HEADING}
