@@ -195,10 +195,13 @@ const MAY_BE_STORED =
 test('a file whose answer got lost is not stored a second time', async (t) => {
   const { page, choose, notice, stored } = await openDocuments(t);
   async function loseAnswer(): Promise<void> {
+    let isCutOff = false;
     await page.route('**/documents', async (route) => {
-      if (route.request().method() !== 'POST') return route.fallback();
-      await route.fetch();
-      return route.abort();
+      if (route.request().method() === 'POST') {
+        await route.fetch();
+        isCutOff = true;
+      }
+      return isCutOff ? route.abort() : route.fallback();
     });
     await choose(UPLOAD, 'Minutes.json', '{"held":true}');
     await notice(MAY_BE_STORED);
@@ -215,6 +218,14 @@ test('a file whose answer got lost is not stored a second time', async (t) => {
   await loseAnswer();
   await choose(UPLOAD, 'Agenda.json', '{"held":true}');
   await notice('Agenda.json saved as revision 1');
+  // Nobody takes a file for unsent that everybody can open.
+  await page.route('**/documents', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback();
+    await route.fetch();
+    return route.abort();
+  });
+  await choose(UPLOAD, 'Wages.json', '{"held":true}');
+  await notice('Wages.json saved as revision 1');
 
   await page.route('**/documents/*', (route) =>
     route.fulfill({ contentType: 'text/html', body: '<h1>Welcome to our hotel</h1>' }),
@@ -232,7 +243,6 @@ test('of several uploads, none hides that another one has failed', async (t) => 
     if (name === undefined) return route.fallback();
     await new Promise<void>((answer) => answers.set(name, answer));
     if (name === 'cake.png') return route.fallback();
-    if (name === 'lake.png') await route.fetch();
     return route.abort();
   });
   const answer = async (name: string) => (await until(() => answers.get(name)))();
