@@ -152,7 +152,7 @@ export function createTemplateActions(
     previewText(page, {
       title: isScouts ? template.title : template.label,
       content,
-      revision: 'Blank reusable template',
+      revision: template.kind === 'sheet' ? 'With present records' : 'Blank reusable template',
       classification: isScouts
         ? 'Scouts preparation — not an official national form'
         : 'Wovent template',

@@ -6,7 +6,8 @@ import { html, type Markup } from '../../ui/markup.js';
 import { DOCUMENT_TEMPLATES, type StarterTemplate } from '../wovent-templates.js';
 
 function cardBuiltIn({ id, kind, label, description }: StarterTemplate): Markup {
-  const use = kind === 'sheet' ? 'New sheet' : 'Use template';
+  // A sheet is printed with what the organization has entered, such as its expenses.
+  const [use, print] = kind === 'sheet' ? ['New sheet', 'Print'] : ['Use template', 'Print blank'];
   return html`<article class="card" aria-label="${label}">
     <div class="spread">
       <span class="symbol">${icon(kind)}</span>
@@ -17,7 +18,7 @@ function cardBuiltIn({ id, kind, label, description }: StarterTemplate): Markup 
     <footer>
       <button type="button" data-template="${id}" aria-label="${use}: ${label}">${use}</button>
       <button type="button" class="quiet" data-export="${id}" aria-label="Export: ${label}">Export</button>
-      <button type="button" class="quiet" data-print-template="${id}" aria-label="Print blank: ${label}">Print blank</button>
+      <button type="button" class="quiet" data-print-template="${id}" aria-label="${print}: ${label}">${print}</button>
     </footer>
   </article>`;
 }
