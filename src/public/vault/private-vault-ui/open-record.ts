@@ -49,16 +49,19 @@ const Changed = is.object({ version: is.integer() });
 
 const textsOf = ({ title, content }: OpenedRecord): Texts => ({ title, content });
 
+const nameOf = (userId: string, others: readonly Member[]): string =>
+  others.find(({ id }) => id === userId)?.displayName ?? 'member';
+
 function sharingGroup({ sharedWithUserIds = [] }: OpenedRecord, others: readonly Member[]): Markup {
   const candidates = others.filter(({ id }) => !sharedWithUserIds.includes(id)).toSorted(byName);
   const none = candidates.length === 0 && html`disabled`;
   // With somebody chosen from the start, whoever presses the button too soon shares with the wrong person, and
   // others take the record for shared.
   const first = none ? 'No further members' : 'Choose a member';
-  const revokeButtons = sharedWithUserIds.map((userId) => {
-    const name = others.find(({ id }) => id === userId)?.displayName ?? 'member';
-    return html`<button type="button" class="small" data-icon="close" data-record-action="revoke" value="${userId}">Revoke ${name}</button>`;
-  });
+  const revokeButtons = sharedWithUserIds.map(
+    (userId) =>
+      html`<button type="button" class="small" data-icon="close" data-record-action="revoke" value="${userId}">Revoke ${nameOf(userId, others)}</button>`,
+  );
   return html`<div class="section"><fieldset class="stack tight">
     <legend>Share only with approved individual members</legend>
     <div class="toolbar">
@@ -143,14 +146,17 @@ function wire(
   /** Whether the dialog closes after something was done, which the page then says. */
   let isDone = false;
 
-  /** Whoever was chosen and has no access yet, with what that takes; else empty. */
-  function notShared(): string {
+  /** The name of whoever is chosen, and has no access yet; else empty. */
+  function chosenName(): string {
     const choice = dialog.element.querySelector<HTMLSelectElement>('[name="recipient"]');
     const [chosen] = choice?.selectedOptions ?? [];
-    return chosen?.value
-      ? `${chosen.text} can’t read it yet: open it again and press “Grant individual access”`
-      : '';
+    return chosen?.value ? chosen.text : '';
   }
+
+  /** What it takes until whoever is chosen has access; empty if nobody is. */
+  const notShared = (): string =>
+    chosenName() &&
+    `${chosenName()} can’t read it yet: open it again and press “Grant individual access”`;
 
   async function change(
     ending: string,
@@ -165,7 +171,7 @@ function wire(
   }
 
   async function grant(): Promise<void> {
-    const userId = valueOf(dialog, 'recipient');
+    const [userId, name] = [valueOf(dialog, 'recipient'), chosenName()];
     if (userId === '') throw new Error('Choose the member who may read this record');
     if (!isSaved()) throw new Error('Save your changes first; others would read the earlier text');
     const now = textsOf(readRecord(await vault.request(path)));
@@ -174,7 +180,8 @@ function wire(
         'This record was changed on another device. Open it again to see what others would read',
       );
     }
-    await change('/grant', 'POST', { userId }, 'Individual access granted; record key rotated');
+    const done = `Individual access granted; record key rotated: ${name}`;
+    await change('/grant', 'POST', { userId }, done);
   }
 
   /** Takes effect at once, whatever is being typed, and leaves that as it is. */
@@ -188,7 +195,7 @@ function wire(
       dialog.update(TITLE, recordForm(record, opened.others));
       dialog.part('[name="recipient"]', HTMLSelectElement).focus();
     }
-    vault.changed('Access revoked; record key rotated');
+    vault.changed(`Access revoked; record key rotated: ${nameOf(userId, opened.others)}`);
   }
 
   async function share({ dataset, value }: HTMLButtonElement): Promise<void> {

@@ -74,7 +74,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   await press(VIEW);
   await chooses('Ada Byron (owner)');
   await press('Grant individual access');
-  await shows('Individual access granted');
+  await shows('Individual access granted; record key rotated: Ada Byron (owner)');
   await page.waitForFunction(() => !document.body.innerHTML.includes('Penicillin'));
 
   const adas = await openVaultPage(t, node.address, ada);
@@ -92,7 +92,7 @@ test('a member creates, revises, prints, shares and withdraws a record', async (
   const content = dialog.getByLabel('Private content');
   await content.fill('Nothing known');
   await press('Revoke Ada Byron');
-  await shows('Access revoked');
+  await shows('Access revoked; record key rotated: Ada Byron');
   await adas.press(VIEW);
   await adas.shows('Private record access denied');
 
