@@ -89,7 +89,7 @@ export function newRecord(vault: VaultAccess): void {
     'Create a protected record',
     form(contentField(), 'Data classification', 'Encrypt for my account'),
   );
-  dialog.part('input', HTMLInputElement).focus();
+  dialog.part('[name="title"]', HTMLTextAreaElement).focus();
   onSave(dialog, async () => {
     await create({
       title: valueOf(dialog, 'title'),
@@ -137,7 +137,7 @@ export function newProtectedFile(vault: VaultAccess): void {
   const element = dialog.part('form', HTMLFormElement);
   const choice = dialog.part('[type="file"]', HTMLInputElement);
   const rename = dialog.part('[data-rename]', HTMLButtonElement);
-  dialog.part('input', HTMLInputElement).focus();
+  dialog.part('[name="title"]', HTMLTextAreaElement).focus();
 
   /** Offers to save the file under another name, or with "" no longer does. */
   function offer(name: string): void {

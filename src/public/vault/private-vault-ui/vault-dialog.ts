@@ -68,7 +68,7 @@ const PRIVATE = html`autocomplete="off" spellcheck="false"`;
 
 export const titleField = (title = '', readOnly = false): Markup => html`<label class="field">
   <span>Title</span>
-  <input name="title" value="${title}" required maxlength="${TITLE_LENGTH.max}" ${PRIVATE} ${readOnly && html`readonly`} />
+  <textarea class="one-line" name="title" rows="2" required maxlength="${TITLE_LENGTH.max}" ${PRIVATE} ${readOnly && html`readonly`}>${title}</textarea>
 </label>`;
 
 export const contentField = (content = '', readOnly = false): Markup => html`<label class="field">
