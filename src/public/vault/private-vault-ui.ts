@@ -28,7 +28,7 @@ interface HeldList extends RecordList {
 }
 
 const BOUNDARY = html`<p>Only explicitly named organization members can read a protected record. Sharing and revoking access rotate that record’s encryption keys. Records in the older shared workspace are <strong>not</strong> retroactively protected.</p>
-  <p>Local host-managed encryption is not independent end-to-end encryption. Device compromise, previously exported copies and unreviewed legacy data are not covered by this protection.</p>`;
+  <p>Whoever runs Wovent’s node could open protected records, too. Local host-managed encryption is not independent end-to-end encryption. Device compromise, previously exported copies and unreviewed legacy data are not covered by this protection.</p>`;
 
 const head = (): Markup => html`<div class="spread">
     <p class="lead introduction">Person-specific, separately encrypted records for confidential board, staff, youth, medical or finance details.</p>
