@@ -2,7 +2,6 @@
 
 import { isOwnerOrAdmin } from '../../common/roles.js';
 import { is } from '../../common/shapes.js';
-import { callNode, statusOf } from '../../ui/node-calls.js';
 import { NarrationInterrupted, type Narrator, narrationService } from '../../voice/narration.js';
 import {
   type BridgeWorkReceipt,
@@ -10,6 +9,7 @@ import {
   LONGEST_PROMPT,
   Purpose,
 } from '../bridge-answers.js';
+import { askServices } from '../paid-requests.js';
 import { COORDINATION_BOX, readFields } from './entries.js';
 import {
   type Acting,
@@ -34,32 +34,8 @@ const UnreviewedBriefing = is.object({
   externalActionExecuted: is.oneOf(false),
 });
 
-const LOST =
-  'No answer came from Wovent’s node. Check the connection, and send the same request again: if it has been answered meanwhile, you get that answer.';
-
-/** The names of the calls whose answers haven't arrived, by what was asked. */
-const unanswered = new Map<string, string>();
-
-/**
- * Has the node ask AI services, which costs money each time. The same request, sent again after its answer was lost, is
- * the same call for the node, which then gives the answer that it has.
- */
-async function ask({ workspace, token, isCurrent }: Acting, route: string, body: object) {
-  const path = routeOf(workspace.id, route);
-  const asked = JSON.stringify([path, body]);
-  const name = unanswered.get(asked) ?? crypto.randomUUID();
-  unanswered.set(asked, name);
-  try {
-    const answer = await callNode(path, { method: 'POST', token, body, name });
-    // Whoever has gone to another organization can come back for it.
-    if (isCurrent()) unanswered.delete(asked);
-    return answer;
-  } catch (error) {
-    if (statusOf(error) === 0) throw new Error(LOST, { cause: error });
-    unanswered.delete(asked);
-    throw error;
-  }
-}
+const ask = ({ workspace, token, isCurrent }: Acting, route: string, body: object) =>
+  askServices(routeOf(workspace.id, route), token, body, isCurrent);
 
 export async function run(acting: Acting): Promise<void> {
   const { state, notify } = acting;
