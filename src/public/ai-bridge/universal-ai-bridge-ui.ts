@@ -122,13 +122,15 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
     noteOnlyCopy();
     // What the form says about models and keys depends on the service.
     if (target.id === 'bridgeProvider') onUpdated();
+    if (target.id === 'bridgeScope') state.chosenScope = target.value;
     // The member has agreed to send the request to the service that was chosen then.
     if (target.id === 'bridgeConnection') setField(state.entries, 'bridgeTransfer', false);
     if (!(target instanceof HTMLInputElement)) return;
     if (target.name === COORDINATION_BOX) {
       state.ticked[target.checked ? 'add' : 'delete'](target.value);
-    } else if (target.checked && (target.id === 'bridgeShare' || target.id === 'bridgeVesk')) {
-      setField(state.entries, 'bridgeScope', 'organization');
+    } else if (target.id === 'bridgeShare' || target.id === 'bridgeVesk') {
+      const isShared = state.entries.bridgeShare || state.entries.bridgeVesk;
+      setField(state.entries, 'bridgeScope', isShared ? 'organization' : state.chosenScope);
     }
   }
   document.addEventListener('input', rememberInput);

@@ -54,6 +54,8 @@ export function newState(organizationId: string) {
     key: crypto.randomUUID(),
     organizationId,
     entries: { ...newEntries(), bridgePrompt },
+    /** The member's own choice. A ticked permission changes the field, since only the organization's can be shared. */
+    chosenScope: 'personal',
     /** Keeps the request until a provider has answered it. */
     request,
     /** The keys of the connections that are ticked for a coordination. */
