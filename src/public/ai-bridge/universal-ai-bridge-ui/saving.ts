@@ -2,7 +2,7 @@
 
 import { isWriter } from '../../common/roles.js';
 import { sha256Of } from '../../common/sha256.js';
-import { cutText, textOf } from '../../common/text.js';
+import { cutText } from '../../common/text.js';
 import { getRecord, itemsByType, type MaterializedRecord } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { questionAbout } from '../../ui/told-apart.js';
@@ -83,12 +83,12 @@ export async function save(acting: Acting, kind: unknown, proposal?: ProviderPro
       ? await lessonOf(acting, content)
       : { body: content, status: 'open', owner: user.displayName };
 
-  const question = `Save this ${kind} as an unverified human-review draft in ${workspace.name}? No AI qualification or automatic execution will occur.`;
-  const learner = document.querySelector<HTMLSelectElement>(`#${EMPLOYEE_FIELD}`)
-    ?.selectedOptions[0];
+  const question = `Save this ${kind} as an unverified human-review draft in ${acting.organizationName}? No AI qualification or automatic execution will occur.`;
   // Whoever was changed last comes first in the list, and may just have become the chosen one.
-  const asked = kind === 'training' ? questionAbout(question, textOf(learner?.text)) : question;
-  if (!confirm(asked)) return;
+  const learner =
+    'employeeId' in own &&
+    document.querySelector(`#${EMPLOYEE_FIELD} [value="${own.employeeId}"]`)?.textContent;
+  if (!confirm(learner ? questionAbout(question, learner) : question)) return;
   if (!acting.isCurrent()) throw new Error('Identity or organization changed; cancelled');
   const values = {
     title,

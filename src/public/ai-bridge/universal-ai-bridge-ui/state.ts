@@ -82,6 +82,8 @@ export type PageState = ReturnType<typeof newState>;
 export interface Acting extends Omit<BridgePageOptions, 'workspace' | 'account'> {
   readonly state: PageState;
   readonly workspace: LocalWorkspace;
+  /** As the member tells it from others that are called the same. */
+  readonly organizationName: string;
   readonly user: NonNullable<AccountApi['user']>;
   readonly role: Role;
   readonly token: string;
