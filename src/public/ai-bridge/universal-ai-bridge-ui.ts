@@ -154,7 +154,11 @@ export function makeUniversalAIWorktools(options: BridgePageOptions) {
     },
     /** The credential is never part of the markup, so its field is filled or emptied here. */
     afterDraw: (): void => setField(state.entries, 'bridgeKey', state.entries.bridgeKey),
-    refresh: refreshActive,
+    /** Called whenever the page is opened. Whoever comes back may send something else than what they agreed to. */
+    refresh(): Promise<void> {
+      setField(state.entries, 'bridgeTransfer', false);
+      return refreshActive();
+    },
     clear: (): void => startOver(),
     reset: (): void => startOver(),
   };

@@ -175,6 +175,10 @@ test('what was meant for one service goes to no other after it was disconnected'
   await model.selectOption('personal|xai');
   assert.equal(await consent.isChecked(), false);
   await consent.check();
+  await bridge.open('overview');
+  await bridge.open('aibridge');
+  assert.equal(await consent.isChecked(), false);
+  await consent.check();
   providers.behaviour = failsWith(503);
   await press(RUN);
   await page.getByText('Try again in a few minutes').waitFor();
