@@ -1,16 +1,14 @@
 // Requests that the node hands on to AI services, which are paid for each time.
 
+import { sha256Of } from '../common/sha256.js';
 import { callNode, statusOf } from '../ui/node-calls.js';
 
 const LOST =
   'No answer came from Wovent’s node. Check the connection, and send the same request again: if it has been answered meanwhile, you get that answer.';
 
-/** The names of the calls whose answers haven't arrived, by what was asked. */
-const unanswered = new Map<string, string>();
-
 /**
  * The same request, sent again after its answer was lost, is the same call for the node, which then gives the answer that
- * it has.
+ * it has. Its name outlasts the page: phones end one that is out of sight, whatever it waits for.
  *
  * @param isShown whether the page still shows the answer. Whoever was elsewhere can come back and ask for it again.
  */
@@ -20,16 +18,16 @@ export async function askServices(
   body: object,
   isShown = (): boolean => true,
 ): Promise<unknown> {
-  const asked = JSON.stringify([path, body]);
-  const name = unanswered.get(asked) ?? crypto.randomUUID();
-  unanswered.set(asked, name);
+  const place = `wovent-unanswered-v1/${await sha256Of(JSON.stringify([path, body]))}`;
+  const name = sessionStorage.getItem(place) ?? crypto.randomUUID();
+  sessionStorage.setItem(place, name);
   try {
     const answer = await callNode(path, { method: 'POST', token, body, name });
-    if (isShown()) unanswered.delete(asked);
+    if (isShown()) sessionStorage.removeItem(place);
     return answer;
   } catch (error) {
     if (statusOf(error) === 0) throw new Error(LOST, { cause: error });
-    unanswered.delete(asked);
+    sessionStorage.removeItem(place);
     throw error;
   }
 }

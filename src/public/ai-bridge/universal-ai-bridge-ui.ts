@@ -1,6 +1,6 @@
 // The page on which a member connects outside AI providers, asks them, and keeps their work for review.
 // Every call to a provider is the node's. Nothing that the page holds is synced or logged, and nothing but
-// the request that is being written is stored.
+// the request that is being written is stored, with the name of its call.
 
 import { isWriter } from '../common/roles.js';
 import { messageOf } from '../common/text.js';
