@@ -168,6 +168,7 @@ export const isInForce = ({ values }: MaterializedRecord): boolean =>
 
 const Grant = is.object({
   id: is.text(),
+  nodeId: is.anything,
   employeeId: is.text(),
   scopes: is.list(is.text()),
   expiresAt: is.number(),
@@ -175,11 +176,14 @@ const Grant = is.object({
 });
 export type Grant = Infer<typeof Grant>;
 
-/** Of the node's answer to GET `nodes`, the grants that hold now. */
-export const activeGrants = (answer: unknown): readonly Grant[] =>
-  listOf(fieldsOf(answer).grants)
+/** Of the node's answer to GET `nodes`, the grants that hold now. Those from before it lost its key don't. */
+export function activeGrants(answer: unknown): readonly Grant[] {
+  const { node, grants } = fieldsOf(answer);
+  return listOf(grants)
     .filter(Grant)
+    .filter(({ nodeId }) => nodeId === fieldsOf(node).id)
     .filter(({ revokedAt, expiresAt }) => !revokedAt && expiresAt > Date.now());
+}
 
 export const isGranted = (grants: readonly Grant[], id: string, scope: string): boolean =>
   grants.some(({ employeeId, scopes }) => employeeId === id && scopes.includes(scope));
