@@ -140,8 +140,9 @@ function accessRow(access: Access, { isOwner, isMarked, hasWorker }: Shown): Mar
 }
 
 /** What leaves the node's computer. Empty when nobody can tell, since the node didn't say. */
-function providersOf(grants: readonly Grant[], { asksOutside }: Answer): string {
-  const isDelegated = grants.some(({ scopes }) => scopes.includes(GOES_OUTSIDE));
+function providersOf(grants: readonly Grant[], { asksOutside, hasProvider }: Answer): string {
+  const isDelegated =
+    hasProvider === true || grants.some(({ scopes }) => scopes.includes(GOES_OUTSIDE));
   return [
     asksOutside === true &&
       'This node uses a model service on another computer: the tasks of AI employees go there, with the lessons that fit them.',
