@@ -80,7 +80,8 @@ function editorsWords(isUnvouched: (field: string) => boolean): Markup | false {
   );
 }
 
-const NO_DISMISSAL = 'To stop an AI employee, revoke its permission under “Node permissions”.';
+const NO_DISMISSAL =
+  'To stop an AI employee, revoke its permission under “Node permissions”, and its private worker, if it has one, under “Private AI worker nodes”.';
 
 function employeeForm(
   start: Values,

@@ -82,7 +82,7 @@ export function reviewVESKExperience(
         'Do not enter passwords, private youth/medical/personnel records, or other restricted information.',
       ),
       caution(
-        'This model output is not independently accepted. Your correction is encrypted separately and will be made available only to the same employee in this organization. It never certifies expert competence, trains model weights, or grants tools.',
+        'This model output is not independently accepted. Your correction is encrypted separately and will be made available only to the same employee in this organization, whose answers may quote it to all members. It never certifies expert competence, trains model weights, or grants tools.',
       ),
       actions(closeButton('Cancel'), submitButton('Record verified human feedback')),
     ),

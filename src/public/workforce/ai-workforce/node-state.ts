@@ -8,7 +8,7 @@ import { itemsByType } from '../../log/core.js';
 import { statusOf } from '../../ui/node-calls.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
-import { type EndedWeek, endedWeeks, lacksWriter } from '../why-not-asked.js';
+import { type EndedWeek, endedWeeks, lacksWriter, workersOutside } from '../why-not-asked.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import { activeGrants, type Grant } from '../workbench/roster.js';
 import type { WorkforcePage } from './page.js';
@@ -22,6 +22,10 @@ const UNKNOWN = {
   hasFailed: true,
   /** Whether the employees can only quote, for want of a language model. */
   lacksWriter: false,
+  /** Whether some of them may work through an AI service on another computer. */
+  asksOutside: false,
+  /** Whether that service gets their lessons, too. An outside provider gets the tasks alone. */
+  sendsLessons: false,
   /** The employees whose permission has run out. */
   ended: [] as readonly EndedWeek[],
   /** The scheduled jobs that failed for that reason, the latest first. */
@@ -93,11 +97,14 @@ export function createNodeState(page: WorkforcePage) {
       const missed = ended.length > 0 ? await missedJobs(base, ended) : [];
       isUnreached = false;
       const grants = activeGrants(nodes);
+      const sendsLessons = fieldsOf(readiness).asksOutside === true;
       return {
         grants,
         readiness: employees,
         hasFailed: false,
         lacksWriter: lacksWriter(nodes, readiness),
+        asksOutside: sendsLessons || workersOutside(nodes, readiness).size > 0,
+        sendsLessons,
         ended,
         missed,
         reviewed,

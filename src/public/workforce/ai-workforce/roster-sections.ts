@@ -276,7 +276,7 @@ export function rosterSection(
     return emptySection('aiRoster', title, 'No AI employees yet. Select a specialist below.');
   }
   return html`<section class="workforce-section" id="aiRoster">
-    ${heading(title, 'Employee-specific roles, tasks and education stay in this organization')}
+    ${heading(title, node?.asksOutside ? 'They may work through an AI service outside this organization' : 'Employee-specific roles, tasks and education stay in this organization')}
     ${node && endedNotice(node, roster, strangers, role === 'owner')}
     ${!isOwnerOrAdmin(role) && html`<p>${WHO_MAY_ASK}</p>`}
     ${isOwnerOrAdmin(role) && !isOnThisComputer() && html`<p>${WHERE_TO_ASK}</p>`}

@@ -15,6 +15,7 @@ import {
 } from '../read-text.js';
 import { approvalOf } from '../vouched.js';
 import { BEGINS_LATER } from '../why-not-asked.js';
+import { OUTSIDE } from '../workbench/chosen-words.js';
 import {
   actions,
   badge,
@@ -32,6 +33,7 @@ import {
 import { employeeOf, isPending, nameOf, withId } from '../workbench/roster.js';
 import { wantsToDecide } from '../workbench/second-opinion.js';
 import { required } from '../workbench.js';
+import type { NodeStateReader } from './node-state.js';
 import { findOutdated } from './outdated-sources.js';
 import { rolePlan, shownEmployees, type WorkforcePage } from './page.js';
 import { KNOWLEDGE_AND_ASSIGNMENTS, REVIEW_QUEUE } from './review-sections.js';
@@ -68,6 +70,12 @@ const lessonForm = (tracks: readonly Choice[]): Markup =>
     actions(closeButton('Cancel'), submitButton('Submit training')),
   );
 
+/** What the employee doesn't get to read of a lesson with these texts; empty when it reads everything. */
+function whatIsNotRead(texts: readonly string[]): string {
+  if (texts.some(looksLikeCredential)) return CREDENTIAL_WARNING;
+  return texts.some((text) => text.length > LONGEST_LESSON_TEXT) ? ONLY_START_OF_LESSON : '';
+}
+
 /** @param said what the member wants the employee to know, if they have said it already */
 export function trainingDialog(
   page: WorkforcePage,
@@ -90,9 +98,7 @@ export function trainingDialog(
   ];
   for (const field of read) {
     field.addEventListener('input', () => {
-      const isSecret = read.some(({ value }) => looksLikeCredential(value));
-      const isCut = read.some(({ value }) => value.length > LONGEST_LESSON_TEXT);
-      dialog.say(isSecret ? CREDENTIAL_WARNING : isCut ? ONLY_START_OF_LESSON : '');
+      dialog.say(whatIsNotRead(read.map(({ value }) => value)));
     });
   }
   const [, content] = read;
@@ -120,6 +126,7 @@ export function trainingDialog(
 export async function reviewTraining(
   page: WorkforcePage,
   recordId: string | undefined,
+  node: Pick<NodeStateReader, 'of'>,
 ): Promise<void> {
   page.requireManager(NOT_ALLOWED);
   const { training, employees } = page.roster();
@@ -127,12 +134,14 @@ export async function reviewTraining(
   const { id, values } = lesson;
   const dialog = page.shell(`Review ${textOf(values.title)}`);
   const outdated = await findOutdated(page, lesson);
+  const unread = whatIsNotRead([textOf(values.title), textOf(values.content)]);
   dialog.show(html`
     <p class="muted"><b class="ink">${employeeOf(lesson, shownEmployees(employees))}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
     <div class="output" tabindex="0">${withoutGaps(textOf(values.content))}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
-    ${[values.title, values.content].some((text) => looksLikeCredential(textOf(text))) && warning(CREDENTIAL_WARNING)}
+    ${unread && warning(unread)}
     ${outdated.markup}
+    ${node.of(dialog.organization.id)?.sendsLessons && OUTSIDE}
     ${caution('Approving a learning record does not train model weights, verify professional competence or grant access. It makes this source eligible for future scoped VESK ingestion.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve teaching record', 'primary'))}
   `);

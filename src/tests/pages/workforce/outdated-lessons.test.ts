@@ -115,10 +115,15 @@ test('a changed rule that was taught as one more lesson can replace the old one'
   const pending = { reviewState: 'pending' };
   await write(
     lesson('new', 'Consultation 2027', 'From March on a consultation costs $76.', pending),
-    lesson('unlike', 'Parking', 'Visitors park behind the house.', pending),
+    lesson(
+      'unlike',
+      'Parking',
+      `Visitors park behind the house.${' Not there.'.repeat(100)}`,
+      pending,
+    ),
   );
   await review('Parking');
-  await dialog.getByText('Visitors park').waitFor();
+  await dialog.getByText('The employee reads the first 1,000 characters').waitFor();
   assert.equal(await dialog.getByRole('checkbox').filter({ visible: true }).count(), 0);
   await choose('Approve teaching record');
 
