@@ -2,7 +2,7 @@
 // keeps them in a ledger of its own; nothing is written to the workspace.
 
 import { fieldsOf, listOf } from '../../common/fields.js';
-import { cutText, textOf } from '../../common/text.js';
+import { bothEnds, textOf } from '../../common/text.js';
 import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { Answer } from '../workbench/dialog-frame.js';
@@ -25,6 +25,7 @@ import {
   textField,
 } from '../workbench/markup.js';
 import { nameOf, type Roster, withId } from '../workbench/roster.js';
+import { taughtFrom } from '../workbench/taught-knowledge.js';
 import type { NodeStateReader } from './node-state.js';
 import type { WorkforcePage } from './page.js';
 import { awaitsExperienceReview, confirms, requireWork } from './signed-work.js';
@@ -123,7 +124,7 @@ export function reviewVESKExperience(
 function subjectOf({ employeeId, worklogId }: Answer, { employees, logs, creditOf }: Roster) {
   const log = withId(logs, worklogId);
   const work = log && (creditOf(log).subject || textOf(log.values.question));
-  return [nameOf(withId(employees, employeeId)), cutText(work ?? '', 90)]
+  return [nameOf(withId(employees, employeeId)), bothEnds(work ?? '', 90)]
     .filter(Boolean)
     .join(' · ');
 }
@@ -155,7 +156,12 @@ export function veskExperienceHistory(
     await dialog.call(ROUTE, { action: 'revoke', experienceId: id });
     node.invalidate();
     await load(earlier.some(({ experienceId }) => experienceId === id));
-    page.notify('Reviewer knowledge revoked for this organization');
+    // Answers name the lessons that people drew from work in this way.
+    const isTaughtOn =
+      taughtFrom(page.roster().knowledge, [`telk-reviewed-experience:${id}`]).length > 0;
+    page.notify(
+      `Reviewer knowledge revoked for this organization${isTaughtOn ? '. VESK was taught an answer that rests on it: reject its receipt as well' : ''}`,
+    );
   }
 
   async function draw(isFoldOpen: boolean): Promise<void> {

@@ -199,8 +199,16 @@ test('work that was reviewed no longer waits, and nobody writes a second review 
   );
   await press('View or revoke reviewed learning');
   await says(FINDINGS);
+  const { reviewed } = await node.get('experience');
+  const [{ experienceId } = assert.fail()] = reviewed as { experienceId: string }[];
+  const sourceHashes = [{ id: `telk-reviewed-experience:${experienceId}`, sha256: 'a'.repeat(64) }];
+  await node.write('ai-knowledge', { content: FINDINGS, reviewState: 'approved', sourceHashes });
+  await page.getByText('1 knowledge references').waitFor({ state: 'attached' });
   await press('Revoke experience');
   await says('· revoked');
+  await notice(
+    'Reviewer knowledge revoked for this organization. VESK was taught an answer that rests on it: reject its receipt as well',
+  );
   await page.keyboard.press('Escape');
   await board.getByText('awaiting human evaluation').waitFor();
 
