@@ -245,6 +245,8 @@ export function createWoventMeetings(options: Surroundings) {
   }
 
   function toggle(kind: 'audio' | 'video'): void {
+    // While the browser asks whether it may lend them, nobody knows which are connected.
+    if (current && !current.local) return;
     const tracks = current?.local?.getTracks().filter((track) => track.kind === kind) ?? [];
     if (!current || tracks.length === 0) {
       throw new Error(`${missing(kind)}. ${JOIN_AGAIN}`);

@@ -6,7 +6,7 @@ import { startTeam } from '../../support/team.js';
 import { PATIENCE_MS, until } from '../../support/until.js';
 import { sharedBrowser } from '../support/browser.js';
 import { goTo, openMessenger } from '../support/messenger-window.js';
-import { noticed } from '../support/notices.js';
+import { noticed, noticesOf } from '../support/notices.js';
 
 const browser = await sharedBrowser(
   '--use-fake-device-for-media-stream',
@@ -273,8 +273,10 @@ test('what the browser grants after the member has moved on is switched off agai
   await whileAsking(['Start a meeting', 'Leave meeting'], 2, 0);
   await shows('Not in a meeting');
   const openOthers = () => unfold('Meeting ID and other meetings');
-  await whileAsking(['Start a meeting', openOthers, 'Start a meeting'], 6, 2);
+  await whileAsking(['Start a meeting', 'Unmute', openOthers, 'Start a meeting'], 6, 2);
   await shows('Live · Meeting');
+  // Whoever believed that would be heard all the same.
+  assert.doesNotMatch((await noticesOf(page)).join(), /No microphone connected/);
   await whileAsking(['Share screen', 'Leave meeting'], 7, 0);
 
   await unfold('Join with a meeting ID');
