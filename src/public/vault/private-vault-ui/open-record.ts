@@ -12,6 +12,7 @@ import { offerDownload } from '../../ui/downloads.js';
 import type { Texts } from '../../ui/drafts.js';
 import { byName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import { mergeOpenEdit } from '../../ui/open-edit.js';
 import { SAVED_EARLIER } from '../../workspace/last-writer.js';
 import { PrivateAttachment } from '../record-rules.js';
@@ -153,10 +154,17 @@ function wire(
     return chosen?.value ? chosen.text : '';
   }
 
+  /** Whether the node may have shared the record although its answer got lost. */
+  let maybeShared = false;
+
   /** What it takes until whoever is chosen has access; empty if nobody is. */
-  const notShared = (): string =>
-    chosenName() &&
-    `${chosenName()} can’t read it yet: open it again and press “Grant individual access”`;
+  function notShared(): string {
+    const name = chosenName();
+    if (name === '') return '';
+    return maybeShared
+      ? `Open it again to see whether ${name} can read it`
+      : `${name} can’t read it yet: open it again and press “Grant individual access”`;
+  }
 
   async function change(
     ending: string,
@@ -181,7 +189,10 @@ function wire(
       );
     }
     const done = `Individual access granted; record key rotated: ${name}`;
-    await change('/grant', 'POST', { userId }, done);
+    await change('/grant', 'POST', { userId }, done).catch((error: unknown) => {
+      maybeShared ||= statusOf(error) === 0;
+      throw error;
+    });
   }
 
   /** Takes effect at once, whatever is being typed, and leaves that as it is. */

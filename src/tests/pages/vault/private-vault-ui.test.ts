@@ -156,12 +156,12 @@ test('what the owner has added on another device is not written over', async (t)
 });
 
 test('a record goes to nobody whom its owner hasn’t chosen', async (t) => {
-  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Cem Kaya');
+  const { node, orgId, people } = await startTeam(t, 'Ada Byron', 'Cem Kaya', 'Dee Moss');
   const [{ token }, cem] = people;
   const records = `/api/private/orgs/${orgId}/records`;
   const note = { classification: 'medical', title: 'Allergies', content: 'Wasps' };
   const path = `${records}/${String((await node.call('POST', records, token, note)).id)}`;
-  const { press, shows, chooses } = await openVaultPage(t, node.address, people[0]);
+  const { page, press, shows, chooses } = await openVaultPage(t, node.address, people[0]);
   const readers = async () => (await node.call('GET', path, token)).sharedWithUserIds;
   await press(VIEW);
   await press('Grant individual access');
@@ -171,6 +171,19 @@ test('a record goes to nobody whom its owner hasn’t chosen', async (t) => {
   await press('Grant individual access');
   await shows('Individual access granted');
   assert.deepEqual(await readers(), [cem.id]);
+
+  // The node has shared it, and its answer gets lost.
+  await page.route('**/grant', async (route) => {
+    await route.fetch();
+    await route.abort('connectionreset');
+  });
+  await press(VIEW);
+  await chooses('Dee Moss (editor)');
+  await press('Grant individual access');
+  await shows('node cannot be reached');
+  await press('Close');
+  await shows('Open it again to see whether Dee Moss (editor) can read it');
+  assert.equal(((await readers()) as []).length, 2);
 });
 
 test('whoever comes back to the page sees what was shared meanwhile', async (t) => {
