@@ -86,8 +86,15 @@ export function assignmentsFor(prompt: string, connections: unknown): ProviderAs
   });
 }
 
-export function consentQuestion(assignments: readonly ProviderAssignment[]): string {
+export function consentQuestion(
+  assignments: readonly ProviderAssignment[],
+  connections: unknown,
+): string {
   const recipients = assignments.map(({ provider, scope }) => `${provider} (${scope})`).join(', ');
-  const outside = assignments.map(({ provider }) => provider).filter((id) => id !== 'ollama');
+  // Ollama has some of its models answered elsewhere.
+  const connected = listOf(fieldsOf(connections).connected).map(fieldsOf);
+  const isHere = (id: string): boolean =>
+    connected.some((each) => each.provider === id && each.requiresExternalApproval === false);
+  const outside = assignments.map(({ provider }) => provider).filter((id) => !isHere(id));
   return `VESK will share only this instruction and the name of the organization with ${recipients}. External services ${outside.join(', ') || 'none'} may process it under their own terms. No AI actions or Corra approval will occur automatically. Continue?`;
 }

@@ -76,9 +76,10 @@ async function coordinate(turn: Turn): Promise<Outcome> {
   const { text, organization, request, say } = turn;
   const routes = bridgeOf(organization);
   say(`VESK is selecting permitted AI connections for ${organization.name}`);
-  const assignments = assignmentsFor(text, await request(`${routes}/connections`));
+  const connections = await request(`${routes}/connections`);
+  const assignments = assignmentsFor(text, connections);
   turn.requireCurrent();
-  if (!turn.ask(consentQuestion(assignments))) {
+  if (!turn.ask(consentQuestion(assignments, connections))) {
     return { status: 'VESK did not transfer information to external AI providers.' };
   }
   say('VESK is coordinating the authorized provider assignments…');

@@ -4,7 +4,11 @@ import os from 'node:os';
 import { type TestContext, test } from 'node:test';
 import type { Dialog, Page } from 'playwright-core';
 import { REFUSAL_HEADER } from '../../../public/common/refusal-codes.js';
-import { assignmentsFor, mayOnlySpeakOf } from '../../../public/voice/vesk-voice-hud/providers.js';
+import {
+  assignmentsFor,
+  consentQuestion,
+  mayOnlySpeakOf,
+} from '../../../public/voice/vesk-voice-hud/providers.js';
 import { API_KEY, startProviders } from '../../support/providers.js';
 import { SCRIPTED_ANSWER } from '../../support/scripted-model.js';
 import { QUESTION } from '../../support/workforce.js';
@@ -858,6 +862,12 @@ test('a named provider needs exactly one connection, and its purpose follows the
   assert.deepEqual(purposes('Claudette groks the draft'), []);
   assert.throws(() => purposes('Ask Claude and ChatGPT'), /exactly one authorized openai/);
   assert.throws(() => purposes('Ask Gemini'), /exactly one authorized gemini/);
+  for (const requiresExternalApproval of [false, true]) {
+    const ollama = { provider: 'ollama', scope: 'personal', requiresExternalApproval };
+    const connections = { connected: [ollama] };
+    const question = consentQuestion(assignmentsFor('Ask Ollama', connections), connections);
+    assert.equal(question.includes('services none'), !requiresExternalApproval);
+  }
 
   for (const [request, isPossible] of [
     ['What has Claude promised for the summer party?', true],
