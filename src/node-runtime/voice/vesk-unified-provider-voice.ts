@@ -83,7 +83,10 @@ export function createVESKUnifiedProviderVoice(
     for (const assignment of assignments) {
       try {
         const input = { ...assignment, consentToExternalTransfer: true };
-        const receipt = await bridge.run({ req: request, org: organizationId, input });
+        // Whoever has left before anybody was asked pays nothing. Later, only their connection may have broken, and for
+        // half of the answers they would ask everybody again.
+        const req = providers.length > 0 ? { headers: request.headers } : request;
+        const receipt = await bridge.run({ req, org: organizationId, input });
         providers.push(resultOf(assignment, receipt, member));
       } catch (error) {
         const { provider } = assignment;
