@@ -144,7 +144,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
     ${!isFirstStep && REPLACING}
     <div class="stack tight">
       ${box(entries, 'bridgeShare', 'Allow authorized organization members to use this organization API connection (owner only)')}
-      ${box(entries, 'bridgeVesk', 'Owner approval: allow VESK to use this organization connection for separately authorized AI employees with ai.bridge.delegate grants. Only the assigned task text is transmitted; never personal credentials, documents or automatic external actions. One delegated provider per organization.')}
+      ${box(entries, 'bridgeVesk', 'Owner approval: allow VESK to use this organization connection for separately authorized AI employees with ai.bridge.delegate grants. Only the assigned task text, the employee’s role and the name of your organization are transmitted; never personal credentials, documents or automatic external actions. One delegated provider per organization.')}
       ${box(entries, 'bridgeConnectConsent', 'I authorize storing this credential for the selected Wovent scope, encrypted on this device/server.')}
     </div>
     <div class="cluster">
