@@ -1,5 +1,6 @@
 // The markup of the page. Every field is drawn with its entry, except the credential's.
 
+import { isWriter, type Role } from '../../common/roles.js';
 import { html, type Markup } from '../../ui/markup.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import {
@@ -88,19 +89,21 @@ function delegationMarkup(connected: readonly ListedConnection[]): Markup | fals
 
 const REFRESH = html`<button type="button" class="quiet" data-icon="sync" data-bridge-action="refresh">Refresh</button>`;
 
-function connectedMarkup({ status }: PageState, canSave: boolean): Markup {
+function connectedMarkup({ status }: PageState, role: Role | ''): Markup {
   if (!status) return REFRESH;
   const { connected, damaged } = status;
   return html`<div class="spread"><h3>Connected providers (${connected.length})</h3>${REFRESH}</div>
     ${
       connected.length + damaged.length > 0
         ? html`<ul class="rows">${connected.map(connectionRow)}${damaged.map(damagedRow)}</ul>`
-        : html`<p class="message">No provider is connected in this organization.</p>`
+        : html`<p class="message">${role === 'owner' ? 'No provider is connected in this organization.' : NONE_FOR_YOU}</p>`
     }
-    ${!canSave && OWN_ONLY}
+    ${!isWriter(role) && OWN_ONLY}
     ${delegationMarkup(connected)}`;
 }
 
+// AI employees may work through one that the owner shares with nobody.
+const NONE_FOR_YOU = 'No provider is connected that you can use.';
 // The node doesn’t list the organization’s connections to viewers, so they would take them for missing.
 const OWN_ONLY = html`<p class="message">Viewers can’t use the organization’s connections, only their own.</p>`;
 
@@ -113,7 +116,7 @@ const CONDITIONS = html`<details class="folded">
   <p class="muted">ChatGPT plan sign-in requires OpenAI-authorized application OAuth. API keys are not ChatGPT passwords or consumer-plan subscriptions.</p>
 </details>`;
 
-function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boolean): Markup {
+function connectionsPanel(state: PageState, isFirstStep: boolean, role: Role | ''): Markup {
   const { entries, status, listingFailed } = state;
   const providers = (status?.providers ?? UNIVERSAL_AI_PROVIDERS).map(
     ({ id, label, available }): Choice =>
@@ -154,7 +157,7 @@ function connectionsPanel(state: PageState, isFirstStep: boolean, canSave: boole
   return html`<section class="panel stack">
     ${heading('AI Connections', 'Personal credentials are accessible only under your member identity. Organization credentials can be configured and shared by the owner.', isFirstStep ? '' : 'introduction')}
     ${isFirstStep || listingFailed ? form : html`<details class="folded"><summary>Connect another service</summary>${form}</details>`}
-    ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state, canSave)}${listingFailed && WAY_OUT}</div>`}
+    ${(status !== null || listingFailed) && html`<div class="stack tight bridge-part">${connectedMarkup(state, role)}${listingFailed && WAY_OUT}</div>`}
   </section>`;
 }
 
@@ -210,7 +213,8 @@ function coordinationPanel(
   </section>`;
 }
 
-export function pageMarkup(state: PageState, workspace: LocalWorkspace, canSave: boolean): Markup {
+export function pageMarkup(state: PageState, workspace: LocalWorkspace, role: Role | ''): Markup {
+  const canSave = isWriter(role);
   const connected = state.status?.connected ?? [];
   return html`<div class="stack bridge" data-key="${state.key}">
     <header class="section-heading bridge-introduction">
@@ -219,7 +223,7 @@ export function pageMarkup(state: PageState, workspace: LocalWorkspace, canSave:
     </header>
     <p class="message error ${state.isErrorPinned && 'pinned'}" role="alert">${state.error}</p>
     <div class="halves">
-      ${connectionsPanel(state, connected.length === 0, canSave)}
+      ${connectionsPanel(state, connected.length === 0, role)}
       <div class="stack">
         ${runPanel(state, connected)}
         ${coordinationPanel(state, connected, canSave)}

@@ -329,7 +329,7 @@ test('a viewer asks without saving, and can get rid of a connection that does no
   await page.getByText('gemini · personal · damaged: connect it again or remove it').waitFor();
   assert.ok(await page.getByRole('button', { name: RUN }).isDisabled());
   await press('Disconnect');
-  await page.getByText('No provider is connected in this organization.').waitFor();
+  await page.getByText('No provider is connected that you can use.').waitFor();
   await page
     .getByText('Viewers can’t use the organization’s connections, only their own.')
     .waitFor();
