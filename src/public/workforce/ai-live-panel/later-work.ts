@@ -37,9 +37,10 @@ export function workLabel(
   assignments: Records,
   [noName, noTitle]: readonly [string, string],
 ) {
+  const nameFor = toldApart(employees, nameOf, ({ values }) => textOf(values.role));
   function labelOf(employeeId: unknown, assignment: MaterializedRecord | undefined): string {
     const title = assignment && assignmentTitle(assignment);
-    return `${nameOf(withId(employees, employeeId)) || noName} · ${title || noTitle}`;
+    return `${nameFor({ id: textOf(employeeId) }) || noName} · ${title || noTitle}`;
   }
   const ownLabel = toldApart(
     assignments,

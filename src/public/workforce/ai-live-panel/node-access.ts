@@ -186,11 +186,11 @@ export function showNodeAccess(
   async function readAccess() {
     const answer = await dialog.call('nodes');
     const grants = activeGrants(answer);
-    const employees = panel.roster().employees.filter(isActive);
+    const { employees } = panel.roster();
     const nameFor = toldApart(employees, nameOf, ({ values }) => textOf(values.role));
-    const lines = employees.map((employee) =>
-      accessOf(employee, nameFor(employee), grants, panel.isMaker()),
-    );
+    const lines = employees
+      .filter(isActive)
+      .map((employee) => accessOf(employee, nameFor(employee), grants, panel.isMaker()));
     return { answer, grants, lines };
   }
 
