@@ -111,6 +111,7 @@ function employeeForm(
       textField(LABELS.knowledgeScope, 'knowledgeScope', {
         value: start.knowledgeScope,
         max: 2000,
+        hint: 'The employee doesn’t read this. Teach it what it has to know.',
         rows: 3,
       }),
       html`<fieldset>

@@ -3,6 +3,7 @@
 import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { mayReachNode } from '../../ui/node-calls.js';
 import { shownAs } from '../../ui/reveal.js';
 import { validateTrainingSubmission } from '../ai-directory.js';
 import {
@@ -260,6 +261,10 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
       state: 'awaiting-executor',
       createdAt: new Date().toISOString(),
     }),
-    notice: `Assignment synchronized; execution node must be connected. ${BEGINS_LATER}`,
+    get notice() {
+      return mayReachNode()
+        ? `Assignment synchronized; execution node must be connected. ${BEGINS_LATER}`
+        : 'Assignment saved on this device. Others get it once you are online.';
+    },
     draft: 'assignment',
   });

@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { sha256Hex } from '../../../node-runtime/common/digests.js';
 import { CONNECTION } from '../../support/bridge.js';
 import { sharedBrowser } from '../support/browser.js';
+import { noticed } from '../support/notices.js';
 import { eventually, type Seed } from '../support/organization-pages.js';
 import { cardOf, openWorkforcePage, QUESTION } from '../support/workforce-page.js';
 import { openThroughGateway } from '../support/workspace-page.js';
@@ -367,6 +368,14 @@ test('an owner who is elsewhere than at the node’s computer reads where employ
   t.after(() => away.page.context().close());
   await away.page.locator('[data-page="workforce"]').first().dispatchEvent('click');
   await away.page.getByText(advice).waitFor();
+  await away.page.context().setOffline(true);
+  await away.page.getByRole('button', { name: 'Assign work' }).click();
+  await away.dialog.getByLabel('Assignment').fill('Boat care');
+  await away.dialog.getByLabel('Deliverables').fill(QUESTION);
+  await away.dialog.getByRole('button', { name: 'Create assignment' }).click();
+  await noticed(away.page, 'Assignment saved on this device. Others get it once you are online.');
+  await away.page.context().setOffline(false);
+
   await cardOf(away.page, 'Mara').getByRole('button', { name: 'Run AI role' }).click();
   await away.dialog.getByText(advice).waitFor();
   await away.dialog.getByRole('textbox').fill(QUESTION);
