@@ -2,6 +2,7 @@
 
 import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
+import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { mayReachNode } from '../../ui/node-calls.js';
 import { shownAs } from '../../ui/reveal.js';
@@ -135,9 +136,11 @@ export async function reviewTraining(
   const { id, values } = lesson;
   const dialog = page.shell(`Review ${textOf(values.title)}`);
   const outdated = await findOutdated(page, lesson);
+  // Of two lessons with the same title, the older one is mostly the one to reject.
+  const taughtAt = localTime(textOf(values.submittedAt));
   const unread = whatIsNotRead([textOf(values.title), textOf(values.content)]);
   dialog.show(html`
-    <p class="muted"><b class="ink">${employeeOf(lesson, shownEmployees(employees))}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}</p>
+    <p class="muted"><b class="ink">${employeeOf(lesson, shownEmployees(employees))}</b> · ${textOf(values.kind)} · ${badge(textOf(values.reviewState))}${taughtAt && ` · ${taughtAt}`}</p>
     <div class="output" tabindex="0">${withoutGaps(textOf(values.content))}</div>
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
     ${unread && warning(unread)}

@@ -142,9 +142,13 @@ test('a lesson is told apart from others with its title and beginning, where it 
   await write(
     lesson('old', 'Fees', fee(80)),
     lesson('present', 'Fees', fee(90)),
-    lesson('new', 'Fees for next year', fee(100), { reviewState: 'pending' }),
+    lesson('new', 'Fees for next year', fee(100), {
+      reviewState: 'pending',
+      submittedAt: '2026-03-01T12:00:00.000Z',
+    }),
   );
   await review('Fees for next year');
+  await dialog.getByText('Mar 1, 2026').waitFor();
   await dialog.getByRole('checkbox', { name: 'The fee is 80 euros' }).check();
   await choose('Approve teaching record');
   await eventually(rejected, ['old']);
