@@ -5,6 +5,8 @@
 //
 // Browsers that can't make it grow show the two rows.
 
+import { refuseTooLong } from './typing.js';
+
 function fieldOf({ target }: Event): HTMLTextAreaElement | undefined {
   const isOne = target instanceof HTMLTextAreaElement && target.matches('.one-line');
   return isOne ? target : undefined;
@@ -28,6 +30,9 @@ export function keepOnOneLine(): void {
       // Each break is one character, so the caret stays where it is.
       field.value = field.value.replace(/[\r\n]/g, ' ');
       field.setSelectionRange(selectionStart, selectionStart);
+      // Browsers measure only what somebody has typed or pasted. The limit comes back after this event
+      // (`typed-values.ts`).
+      setTimeout(refuseTooLong, 0, field);
     },
     true,
   );

@@ -40,7 +40,7 @@ const isTick = (control: Control): control is HTMLInputElement =>
  * Browsers refuse a text that is too long only when its member has just typed or pasted it. One that comes
  * back from a draft would be sent, and then cut.
  */
-function refuseTooLong(control: Control): void {
+export function refuseTooLong(control: Control): void {
   if (control instanceof HTMLSelectElement) return;
   const { maxLength, value } = control;
   if (maxLength < 0 || value.length <= maxLength) return;

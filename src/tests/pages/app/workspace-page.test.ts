@@ -202,6 +202,14 @@ test('on a phone a title can be read to its end where it is changed or deleted',
   await title.fill(`${start}\n100 euros`);
   await title.press('Enter');
   await heading.getByText(`${start} 100 euros`, { exact: true }).waitFor();
+  await buttonsShowing(page, 'Open').click();
+  await title.focus();
+  await page.keyboard.insertText('From the minutes:\n'.repeat(10));
+  await title.press('Enter');
+  assert.ok(await title.evaluate((field: HTMLTextAreaElement) => !field.validity.valid));
+  await title.fill('Paint');
+  await title.press('Enter');
+  await heading.getByText('Paint', { exact: true }).waitFor();
   assert.deepEqual(faults, []);
 });
 
