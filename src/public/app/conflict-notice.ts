@@ -9,6 +9,7 @@ import { timeOfClock } from '../log/edit-clocks.js';
 import { localTime } from '../ui/device-time.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
 import { toldApart } from '../ui/told-apart.js';
+import { creditsIn } from '../workforce/credit.js';
 import { learnNames } from '../workspace/last-writer.js';
 import {
   type Conflict,
@@ -36,15 +37,15 @@ function wholeOf({ ops }: LocalWorkspace, { edit: { entityType, entityId } }: Ed
   return entityType === 'cell' ? find('sheet', textOf(named?.values.sheetId)) : named;
 }
 
-const titleOf = ({ values }: MaterializedRecord): string => textOf(values.title) || 'Untitled';
-
 /** The same as the members call it, with its day or another detail where others have that title too. */
 export function nameOf(workspace: LocalWorkspace, text: Edited): string {
   const whole = wholeOf(workspace, text);
   if (!whole) return 'Untitled';
-  const editsOf = historyOf(workspace.ops);
+  const [credits, editsOf] = [creditsIn(workspace), historyOf(workspace.ops)];
+  const titleOf = (record: MaterializedRecord): string => credits.titleOf(record) || 'Untitled';
+  const title = titleOf(whole);
   const alike = itemsByType(workspace.ops, whole.type).filter(
-    (other) => other.id !== whole.id && isSameName(titleOf(other), titleOf(whole)),
+    (other) => other.id !== whole.id && isSameName(titleOf(other), title),
   );
   return toldApart(
     [whole, ...alike],
