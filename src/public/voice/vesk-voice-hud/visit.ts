@@ -189,7 +189,8 @@ export function beginVisit(
     putBack: (reply, { request }) => kept.replace(reply, request),
     holdBack({ request }) {
       clearAnswer(request);
-      say('');
+      // Whoever has said it beside another one that they are writing has to see what is asked about.
+      sayOf(request)('');
       kept.select();
     },
     showBusy(request) {

@@ -461,7 +461,13 @@ test('a request that mentions another organization goes nowhere before its membe
   asked.length = 0;
 
   await ask(SECRET);
-  await dialog.getByRole('button', { name: 'Rowing club' }).click();
+  const here = dialog.getByRole('button', { name: 'Rowing club' });
+  await here.waitFor();
+  // The buttons send the request as it was, so they are not for one that was corrected since.
+  await box.fill('Prepare a plan for the concert with the choir');
+  assert.ok(await here.isDisabled());
+  await box.fill(SECRET);
+  await here.click();
   await dialog.getByText('Assigned team:').waitFor();
   assert.equal(await organization(), 'Rowing club');
   assert.deepEqual(await orders(node.organizationId), ['manager']);
@@ -694,6 +700,7 @@ test('what somebody has typed stays while they speak to VESK, and what they said
   await says('“be quiet please” All right.');
   await speak('Which boats are open for the choir?');
   await dialog.getByRole('button', { name: 'Rowing club' }).waitFor();
+  await says('“Which boats are open for the choir?”');
   await page.route(/execute$/, (route) => route.abort(), { times: 1 });
   await speak('Rowing club');
   await says('“Which boats are open for the choir?” VESK could not complete this request');
