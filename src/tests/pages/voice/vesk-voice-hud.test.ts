@@ -807,9 +807,14 @@ test('providers get a request only with consent, and VESK speaks for them', asyn
     consent: true,
   });
   await press(BUTTON);
-  page.once('dialog', (question) => void question.dismiss());
+  let asks = '';
+  page.once('dialog', (question) => {
+    asks = question.message();
+    void question.dismiss();
+  });
   await ask('Ask Mistral for a draft on boat care, for Corra');
   await says('did not transfer information');
+  assert.match(asks, /with mistral .*“Ask Mistral for a draft on boat care, for Corra”$/s);
   assert.equal(providers.requests.length, 0);
   // Nobody got it, so its writer is asked before it is lost.
   const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
