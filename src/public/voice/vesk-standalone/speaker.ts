@@ -124,7 +124,8 @@ export function createSpeaker(options: {
     const end = await ended;
     if (end === 'failed') throw new Error(UNAVAILABLE);
     if (end === 'stopped') return;
-    if (!microphone.opensByItself) return display.showClosedMicrophone();
+    const opensNow = microphone.opensByItself && !microphone.isMuted();
+    if (!opensNow) return display.showClosedMicrophone();
     display.setMode(
       'idle',
       'VESK wake word ready',

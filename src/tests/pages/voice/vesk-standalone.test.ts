@@ -549,7 +549,7 @@ test('plain words stop everything while VESK speaks, without a spoken report', a
 });
 
 test('Stop takes back what was just said, but no order to stop', async (t) => {
-  const { desktop, page, press, isListening } = await openOnDesktop(t);
+  const { desktop, page, ears, press, isListening } = await openOnDesktop(t);
   const { stopASR } = desktop.handlers;
   async function sayAndPressStop(request: string): Promise<void> {
     // Closing the microphone takes up to two seconds.
@@ -567,6 +567,12 @@ test('Stop takes back what was just said, but no order to stop', async (t) => {
   await isListening();
   await sayAndPressStop('VESK, stop everything');
   await shows(page, 'veskReply', /management stopped\.$/);
+  // It stays so after a reply that is read aloud, and the window doesn't claim to listen.
+  await press('Hear approved VESK voice');
+  await shows(page, 'voiceStatus', SPEAKING);
+  await ears.skipToEnd();
+  await shows(page, 'voiceMode', 'Tap the wave to speak');
+  assert.equal(desktop.isListening, false);
 });
 
 test('Stop, a tap, another link and signing out let nothing sound late', async (t) => {
