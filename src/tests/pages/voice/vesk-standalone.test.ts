@@ -236,7 +236,7 @@ test('a request that mentions another organization waits, while the microphone g
   await box.click();
   await page.keyboard.type('Cancel');
   await box.press('Enter');
-  await shows(page, 'replyNote', 'Nothing new begins.');
+  await shows(page, 'replyNote', 'Your request was not carried out.');
   assert.deepEqual(asked, []);
   assert.equal(await box.inputValue(), 'Which tasks are open at the choir?');
   await press('Ask VESK');
@@ -395,7 +395,7 @@ test('a typed request is neither lost nor joined to another, and goes where it w
   // Whoever takes it back and sends it all the same is asked again.
   await write('Cancel');
   await box.press('Enter');
-  await shows(page, 'replyNote', 'Nothing new begins.');
+  await shows(page, 'replyNote', 'Your request was not carried out.');
   await press('Ask VESK');
   await press('Rowing club');
   await shows(page, 'linkedOrganization', 'Rowing club');

@@ -446,7 +446,7 @@ test('a request that mentions another organization goes nowhere before its membe
     await ask(SECRET);
     await question.waitFor();
     await decline();
-    await says('Nothing new begins.');
+    await says('Your request was not carried out.');
     assert.equal(await question.count(), 0);
     assert.equal(await box.inputValue(), SECRET);
   }
