@@ -237,6 +237,9 @@ export function createFormDialog(options: WorkToolsOptions) {
     const { template, workspace, existing } = current;
     if (!dialog.isAtHome()) throw new Error('Organization changed; printing cancelled');
     const entries = readEntries();
+    const isSaved =
+      existing !== undefined &&
+      Object.entries(entries).every(([name, text]) => text === existing.shown[name]);
     const lines = template.fields.map((field) => {
       const text = entries[nameOf(field)];
       const tick = text === 'true' ? 'Yes' : 'No';
@@ -247,7 +250,8 @@ export function createFormDialog(options: WorkToolsOptions) {
       mime: 'text/plain',
       content: lines.join('\n\n'),
       organization: workspace.name,
-      revision: existing ? 'Saved form — current editor view' : 'Blank/unsaved form',
+      // People pay by a paper that says “Approved”.
+      revision: isSaved ? 'Saved form — current editor view' : 'Blank/unsaved form',
       classification: 'Shared organization form · review before distribution',
       note: 'If this form includes personal details, secure printed copies appropriately.',
     });
