@@ -72,7 +72,7 @@ export function createNewTemplateDialog(options: TemplateLibraryOptions) {
     options.setPage('templates');
     const isSaved = await saving;
     // Its state stays "draft", since no page reviews templates.
-    if (isSaved) notify('Organization template saved for review. Everybody can use it already');
+    if (isSaved) notify('Organization template saved for review. Everybody can use it before that');
     return isSaved;
   }
 
