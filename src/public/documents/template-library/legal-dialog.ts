@@ -90,7 +90,7 @@ export function createLegalDialog(
     if (!mayUse()) throw new Error('KRT authorization changed');
     const question =
       'Copy this potentially confidential historical legal document into KRT shared-key Document Control? Owner review and classification are required. Do not use for personnel or privileged records.';
-    if (!confirm(question)) return;
+    if (!confirm(`${question}\n\nAll members can open “${source.title}” there.`)) return;
     const bytes = source.body ? null : await sourceBinary(source);
     if (!mayUse()) throw new Error('KRT authorization changed');
     const { name, version } = bytes

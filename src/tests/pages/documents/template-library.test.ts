@@ -185,6 +185,7 @@ test('the maker’s admins inspect legal sources, and only verified and unrestri
     (url) => url.pathname.endsWith(sha256Hex('binder/source_1.pdf')) && url.search !== '',
     (route) => route.fulfill({ body: 'altered on the way' }),
   );
+  const asked = page.waitForEvent('dialog');
   for (const [index, message] of [
     [0, 'Controlled draft saved: KRT-Original-Source-0.pdf v1'],
     [1, 'Original file checksum changed; reload and retry'],
@@ -197,6 +198,8 @@ test('the maker’s admins inspect legal sources, and only verified and unrestri
     await inspect(index, SAVE);
     await notice(message);
   }
+  // What only the owner and the admins could read is shared by it.
+  assert.match((await asked).message(), /\n\nAll members can open “Source 0” there\.$/);
   await writeFile(join(library.root, 'Source_14.md'), 'rewritten');
   await inspect(14, 'Close', 'Template changed since catalog refresh; reload and review');
   await inspect(2, 'Assign Corra source review', 'secret wording');
