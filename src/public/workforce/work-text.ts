@@ -30,7 +30,8 @@ const COMPOSED = [
   {
     banner: 'VESK VERIFIED SPREADSHEET AUDIT — ',
     first: '\nVerified sample: ',
-    end: '\nThis audit covers a bounded sample ONLY',
+    // What it says about the rest of the sheet belongs to the findings.
+    end: '\nNo sheet cell changed;',
   },
   {
     banner: 'VESK CALENDAR DRAFT CREATED — ',

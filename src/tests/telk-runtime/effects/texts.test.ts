@@ -225,10 +225,12 @@ test('lists show of both texts the record and what it lacks, and nothing that on
   const audit = readWork(`VESK VERIFIED SPREADSHEET AUDIT — REAL ENCRYPTED INTERNAL TOOL
 Verified sample: 3 source-authenticated cells.
 Calculated outputs:
-- B4: ${4.2 + 0.9}`);
+- B4: ${4.2 + 0.9}
+This audit covers a bounded sample ONLY, not a complete financial model.
+No sheet cell changed; user must approve any correction or future action.`);
   assert.equal(
     inOneParagraph(audit),
-    'Verified sample: 3 source-authenticated cells. Calculated outputs: B4: 5.1',
+    'Verified sample: 3 source-authenticated cells. Calculated outputs: B4: 5.1. This audit covers a bounded sample ONLY, not a complete financial model.',
   );
 
   const answer = 'The boats are rinsed.\n\nChecklist:\n- oars';
