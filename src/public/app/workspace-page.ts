@@ -169,6 +169,8 @@ export function createWorkspacePage(
     onOrganizations(memberships: readonly OrganizationView[]): void {
       organizations.onOrganizations(memberships);
       if (account.user) void keepFilesAfterFirstSync(page);
+      // Where the session has ended meanwhile, the next one to sign in may be somebody else.
+      if (!account.user) former = null;
       if (former && memberships.length > 0) {
         const { organizationId, section } = former;
         former = null;

@@ -4,6 +4,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { sharedBrowser } from '../support/browser.js';
+import { signInAs } from '../support/next-member.js';
 import { noticesOf } from '../support/notices.js';
 import { eventually, openOrganization } from '../support/organization-pages.js';
 import { openWorkspacePage } from '../support/workspace-page.js';
@@ -119,6 +120,22 @@ test('it loads anew for whoever was away for long, unless they go on at once', a
   await lookElsewhere(page, 60);
   await loadsAnew;
   await page.getByRole('heading', { level: 1, name: 'Organization schedule' }).waitFor();
+});
+
+test('where the session has ended meanwhile, the next member begins in a place of their own', async (t) => {
+  const { owner, openWindow, node } = await openOrganization(t, browser);
+  const { page } = await openWindow(owner, 'tasks');
+  await updateNode(page);
+  // The window has been asleep, and learns of it only when it has loaded anew.
+  const asked = /\/api\/(?!health)/;
+  await page.route(asked, (route) => route.abort());
+  await node.call('POST', '/api/auth/logout', owner, {});
+  const loadsAnew = page.waitForEvent('load');
+  await lookElsewhere(page, 60);
+  await loadsAnew;
+  await page.unroute(asked);
+  await signInAs(page, 'editor');
+  await page.getByText('Signed in: editor').waitFor();
 });
 
 test('it stays while somebody signs in or chooses a file, and while the node is away', async (t) => {
