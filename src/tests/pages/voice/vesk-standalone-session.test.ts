@@ -115,6 +115,12 @@ test('what helps below an answer is one press away', () => {
       request,
     );
   }
+  // A language model may claim to have done it.
+  const claim = { response: 'I have sent the invoice.', model: 'Tiny', taught };
+  assert.match(
+    offerBelowAnswer('Send the invoice to Ben', claim).text ?? '',
+    /no message was sent\. Kim was taught/,
+  );
 });
 
 test('whoever hears a briefing learns that more tasks or events than it names may exist', () => {

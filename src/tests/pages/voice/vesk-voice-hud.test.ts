@@ -178,6 +178,14 @@ test('VESK answers under whatever name its owner has given it', async (t) => {
   await ask(QUESTION);
   await says('Signed VESK reply received for Rowing club');
   await dialog.getByText(SCRIPTED_ANSWER).waitFor();
+
+  // A colleague's language model may claim to have done what it was asked for, too.
+  await node.teach(node.employeeId, 'The invoice for the roof goes to Mr Weber.');
+  node.adapter.behave({ receipt: { answer: 'I have sent the invoice to Mr Weber.' } });
+  await ask('Send the invoice for the roof to Mr Weber');
+  await press('Ask Mara');
+  await says('Signed Mara reply received');
+  await dialog.getByText('no message was sent').waitFor();
 });
 
 test('the manager is set to work, and its monitoring is turned on and off', async (t) => {
