@@ -44,6 +44,12 @@ const enroll = ({ employee }: Access, scopes: readonly string[]) =>
 const extend = (access: Access, scopes: readonly string[]) =>
   enroll(access, [...new Set([...(access.grant?.scopes ?? []), 'ai.reason', ...scopes])].sort());
 
+/** An enrolment begins a new week for all that it names, also for what lets tasks go to an outside service. */
+function renewedBy({ grant }: Access): string {
+  const others = grant?.scopes.filter((scope) => scope !== 'ai.reason') ?? [];
+  return others.length > 0 ? `\n\nThis also begins a new week for: ${others.join(', ')}.` : '';
+}
+
 const CALENDAR = ['calendar.draft', 'calendar.confirm'];
 
 const GRANT_BUTTONS: Readonly<Record<string, GrantButton>> = {
@@ -61,8 +67,8 @@ const GRANT_BUTTONS: Readonly<Record<string, GrantButton>> = {
     look: '',
     label: (access) =>
       access.isScheduler && lacks(access, CALENDAR) && 'Authorize internal calendar tools',
-    question: ({ name }) =>
-      `Authorize ${name} to create internal calendar drafts, and allow YOU to confirm them after reviewing conflicts and source evidence? No invitations or external calendar access are granted.`,
+    question: (access) =>
+      `Authorize ${access.name} to create internal calendar drafts, and allow YOU to confirm them after reviewing conflicts and source evidence? No invitations or external calendar access are granted.${renewedBy(access)}`,
     call: (access) => extend(access, CALENDAR),
     notice: () =>
       'Internal calendar permissions authorized. Confirmation still requires an owner action.',
@@ -73,8 +79,8 @@ const GRANT_BUTTONS: Readonly<Record<string, GrantButton>> = {
       isAnalyst(access.employee) &&
       lacks(access, ['sheet.verify']) &&
       'Authorize independent spreadsheet verification',
-    question: ({ name }) =>
-      `Allow ${name} to perform read-only second-specialist verification of another analyst's real signed spreadsheet audit? No worksheet edits or financial certification.`,
+    question: (access) =>
+      `Allow ${access.name} to perform read-only second-specialist verification of another analyst's real signed spreadsheet audit? No worksheet edits or financial certification.${renewedBy(access)}`,
     call: (access) => extend(access, ['sheet.verify']),
     notice: () => 'Independent spreadsheet verification permission recorded.',
   },
