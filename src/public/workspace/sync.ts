@@ -156,7 +156,7 @@ export function createSync(options: SyncOptions) {
       unsentEdits(record).length - own,
       'edit(s) wait on this device for the member who made them',
     );
-    hasUnshared = stuck + left !== '';
+    hasUnshared = held > 0 || stuck + left !== '';
     const synchronized = `Last synchronized ${timeOfDay(now())}${left}`;
     if (held > 0) {
       const detail = `${held} local edit(s) held for explicit member review`;
