@@ -49,6 +49,25 @@ export function differences(texts: readonly [string, string]): readonly string[]
   return shown.map((lines) => lines.join('\n'));
 }
 
+/** How much of what two long texts have in common shows beside that in which they differ. */
+const CONTEXT = 150;
+
+/** Two long paragraphs can differ in one figure at their end, which nobody would see before they have scrolled there. */
+export function aroundDifference([one, other]: readonly [string, string]): readonly string[] {
+  const shorter = Math.min(one.length, other.length);
+  let start = 0;
+  while (start < shorter && one[start] === other[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && one.at(-1 - end) === other.at(-1 - end)) end += 1;
+  const from = start > 2 * CONTEXT ? one.lastIndexOf(' ', start - CONTEXT) + 1 : 0;
+  const gap = end > 2 * CONTEXT ? one.indexOf(' ', one.length - end + CONTEXT) : -1;
+  const left = gap === -1 ? 0 : one.length - gap;
+  return [one, other].map(
+    (text) =>
+      `${from > 0 ? '… ' : ''}${text.slice(from, text.length - left)}${left > 0 ? ' …' : ''}`,
+  );
+}
+
 const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
 function content({ about, versions, present, later }: VersionQuestion): Markup {
@@ -56,14 +75,17 @@ function content({ about, versions, present, later }: VersionQuestion): Markup {
   const parts = differences([one.text, other.text]);
   const isPart = parts.some((text, place) => text !== versions[place]?.text);
   // A text that lacks a line of the other one isn't empty.
-  const shown = isPart ? parts.map((text) => text || '(left out)') : parts;
+  const [text = '', otherText = ''] = parts;
+  const shown = aroundDifference([text, otherText]).map(
+    (each) => each || (isPart ? '(left out)' : '(empty)'),
+  );
   return html`${CLOSE_BUTTON}
     <p class="muted">${about}</p>
     <fieldset class="versions">
       ${versions.map(
         ({ name, action = `Use ${name}` }, place) => html`<section>
           <h3>${capitalized(name)} ${place === present && html`<small>shown now</small>`}</h3>
-          <div class="output" tabindex="0">${shown[place] || '(empty)'}</div>
+          <div class="output" tabindex="0">${shown[place]}</div>
           <button type="button" class="primary" value="${place}">${action}</button>
         </section>`,
       )}
