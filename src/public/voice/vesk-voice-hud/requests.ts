@@ -267,6 +267,7 @@ export async function runRequest(
   if (!answer) return outcome;
   return {
     ...outcome,
+    organizationId,
     answer: html`<p class="muted" data-place>${organization.name}</p>${answer}`,
   };
 }

@@ -332,7 +332,23 @@ test('work that was ordered before in the same words shows its results, and is o
   await switchTo('Choir');
   await dialog.getByText('Current organization: Choir').waitFor();
   await dialog.getByText('First the boats, then the fees.').waitFor({ state: 'attached' });
-  assert.equal(await dialog.getByRole('button', { name: 'Order it again for today' }).count(), 0);
+  const again = dialog.getByRole('button', { name: 'Order it again for today' });
+  assert.equal(await again.count(), 0);
+
+  // Nor below an answer that comes after they have gone on.
+  await switchTo('Rowing club');
+  await ask('Prepare a letter to the parents');
+  let release = (): void => {};
+  const released = new Promise<void>((resolve) => (release = resolve));
+  await page.route('**/telk/manager', async (route) => {
+    await released;
+    await route.fallback();
+  });
+  await press(GIVE);
+  await switchTo('Choir');
+  release();
+  await dialog.getByRole('button', { name: HEAR }).waitFor();
+  assert.equal(await again.count(), 0);
 });
 
 test(
