@@ -30,7 +30,7 @@ async function fillForm(page: Page, dialog: Locator): Promise<void> {
   assert.ok(template);
   await page.getByText(template.title, { exact: true }).click();
   await dialog.getByLabel('Record title').fill('Inventory');
-  for (const field of await dialog.locator('input[type="text"][required]').all()) {
+  for (const field of await dialog.locator('[name^="f_"][required]').all()) {
     await field.fill('Choir');
   }
 }
