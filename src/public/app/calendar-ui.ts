@@ -20,6 +20,9 @@ const shown: { date: Date; day: string | null; followsClock: boolean } = {
   followsClock: true,
 };
 
+/** Forgets what somebody has chosen. */
+export const showToday = (): void => void Object.assign(shown, { day: null, followsClock: true });
+
 const chosenDay = (): string => shown.day ?? dayOf(shown.date);
 
 const [spokenMonths, spokenWeekdays] = (['month', 'weekday'] as const).map(

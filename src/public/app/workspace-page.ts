@@ -21,7 +21,7 @@ import { requireShareable } from '../workspace/sync/relay-client.js';
 import { createSyncStatusArea } from '../workspace/sync/status-area.js';
 import { createSync } from '../workspace/sync.js';
 import { showMerged } from '../workspace/versions.js';
-import { attachCalendar } from './calendar-ui.js';
+import { attachCalendar, showToday } from './calendar-ui.js';
 import { routeClicks } from './clicks.js';
 import { showConflicts } from './conflict-notice.js';
 import { watchRooms } from './damaged-room.js';
@@ -169,8 +169,11 @@ export function createWorkspacePage(
     onOrganizations(memberships: readonly OrganizationView[]): void {
       organizations.onOrganizations(memberships);
       if (account.user) void keepFilesAfterFirstSync(page);
-      // Where the session has ended meanwhile, the next one to sign in may be somebody else.
-      if (!account.user) former = null;
+      // The next one to sign in may be somebody else.
+      if (!account.user) {
+        former = null;
+        showToday();
+      }
       if (former && memberships.length > 0) {
         const { organizationId, section } = former;
         former = null;

@@ -121,9 +121,18 @@ test('the next member of the browser isn’t told, and a removed one learns that
   const { page } = await openWorkspacePage(browser, node.address, { token: editor });
   await page.getByText('Signed in:').waitFor();
   await choose(page, 'Choir');
+  const [schedule, month] = [
+    page.locator('[data-page="schedule"]').first(),
+    page.locator('.month'),
+  ];
+  await schedule.dispatchEvent('click');
+  const present = await month.textContent();
+  await page.getByRole('button', { name: 'Next month' }).click();
 
   await handOver(page, 'owner');
   assert.equal(await page.locator('#standingNotices p').count(), 0);
+  await schedule.dispatchEvent('click');
+  assert.equal(await month.textContent(), present);
   await handOver(page, 'editor');
   await page.getByText('You were working in “Choir”.').waitFor();
 
