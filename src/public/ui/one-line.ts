@@ -12,14 +12,33 @@ function fieldOf({ target }: Event): HTMLTextAreaElement | undefined {
   return isOne ? target : undefined;
 }
 
-/** From now on, Enter sends the form of such a field, and pasted lines become one. */
+const onPhone = matchMedia('(pointer: coarse)');
+
+/** Goes to the next control that can take the focus. */
+function leave(field: HTMLTextAreaElement): void {
+  const controls = [...(field.form?.elements ?? [])] as HTMLElement[];
+  for (const next of controls.slice(controls.indexOf(field) + 1)) {
+    next.focus();
+    if (document.activeElement === next) return;
+  }
+}
+
+/**
+ * From now on, Enter does in such a field what it does in an `input`: it sends the form, and on a phone it leads to the next
+ * field. Pasted lines become one.
+ */
 export function keepOnOneLine(): void {
+  addEventListener('focusin', (event) => {
+    const field = fieldOf(event);
+    if (field) field.enterKeyHint = 'next';
+  });
   addEventListener('beforeinput', (event) => {
     if (event.inputType !== 'insertLineBreak' && event.inputType !== 'insertParagraph') return;
     const field = fieldOf(event);
     if (!field) return;
     event.preventDefault();
-    field.form?.querySelector<HTMLButtonElement>('button:not([type="button"])')?.click();
+    if (onPhone.matches) leave(field);
+    else field.form?.querySelector<HTMLButtonElement>('button:not([type="button"])')?.click();
   });
   addEventListener(
     'input',
