@@ -13,7 +13,6 @@ import { tellLateFailures } from './ui/dialogs.js';
 import { guardDoublePresses } from './ui/double-press.js';
 import { byId } from './ui/elements.js';
 import { latePart } from './ui/late-part.js';
-import { keepOnOneLine } from './ui/one-line.js';
 import { rememberAccount } from './ui/same-member.js';
 import { guardTypedValues } from './ui/typed-values.js';
 
@@ -99,7 +98,6 @@ const modules: PageModules = createModules(handOut, {
 guardDoublePresses();
 guardDeliberateChoices();
 guardTypedValues();
-keepOnOneLine();
 const toast = createStatusLine();
 let opening: Promise<WorkspacePage> | undefined;
 let opened: WorkspacePage | undefined;

@@ -7,6 +7,7 @@ import { keepDraftsFor } from '../ui/drafts.js';
 import { byId } from '../ui/elements.js';
 import { createNodeClock } from '../ui/node-clock.js';
 import { hasUnfinished } from '../ui/occupied.js';
+import { keepOnOneLine } from '../ui/one-line.js';
 import type { AccountApi, OrganizationView, Page } from '../ui/page.js';
 import { roleIn } from '../ui/roles.js';
 import * as deviceChannel from '../workspace/device-channel-client.js';
@@ -125,6 +126,7 @@ export function createWorkspacePage(
 
   notices.stand('full-organization', () => noticeOfFullness(store.workspace()));
 
+  keepOnOneLine();
   installProfiles();
   const organizations = createOrganizations(page, {
     store,
