@@ -5,6 +5,7 @@
 //
 // Browsers that can't make it grow show the two rows.
 
+import { hasKeyboard } from './keyboard.js';
 import { refuseTooLong } from './typing.js';
 
 function fieldOf({ target }: Event): HTMLTextAreaElement | undefined {
@@ -12,33 +13,19 @@ function fieldOf({ target }: Event): HTMLTextAreaElement | undefined {
   return isOne ? target : undefined;
 }
 
-const onPhone = matchMedia('(pointer: coarse)');
-
-/** Goes to the next control that can take the focus. */
-function leave(field: HTMLTextAreaElement): void {
-  const controls = [...(field.form?.elements ?? [])] as HTMLElement[];
-  for (const next of controls.slice(controls.indexOf(field) + 1)) {
-    next.focus();
-    if (document.activeElement === next) return;
-  }
-}
-
 /**
- * From now on, Enter does in such a field what it does in an `input`: it sends the form, and on a phone it leads to the next
- * field. Pasted lines become one.
+ * From now on, Enter sends the form of such a field, and pasted lines become one. On a touch screen that key only puts
+ * the keyboard away: in an `input` it leads to the next field, so nobody there expects a half-filled form to be sent.
  */
 export function keepOnOneLine(): void {
-  addEventListener('focusin', (event) => {
-    const field = fieldOf(event);
-    if (field) field.enterKeyHint = 'next';
-  });
   addEventListener('beforeinput', (event) => {
     if (event.inputType !== 'insertLineBreak' && event.inputType !== 'insertParagraph') return;
     const field = fieldOf(event);
     if (!field) return;
     event.preventDefault();
-    if (onPhone.matches) leave(field);
-    else field.form?.querySelector<HTMLButtonElement>('button:not([type="button"])')?.click();
+    if (hasKeyboard())
+      field.form?.querySelector<HTMLButtonElement>('button:not([type="button"])')?.click();
+    else field.blur();
   });
   addEventListener(
     'input',

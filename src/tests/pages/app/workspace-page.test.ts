@@ -210,6 +210,15 @@ test('on a phone a title can be read to its end where it is changed or deleted',
   await title.fill('Paint');
   await title.press('Enter');
   await heading.getByText('Paint', { exact: true }).waitFor();
+
+  // On a touch screen, that key doesn't send what is half filled.
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  await buttonsShowing(page, 'Open').click();
+  await title.fill('Brushes');
+  await title.press('Enter');
+  assert.ok(await title.isVisible());
+  assert.equal(await title.inputValue(), 'Brushes');
   assert.deepEqual(faults, []);
 });
 
