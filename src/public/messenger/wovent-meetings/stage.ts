@@ -22,7 +22,7 @@ function createTile(isLocal: boolean) {
     controls: !isLocal,
   });
   const avatar = elementOf(html`<span class="avatar" aria-hidden="true"></span>`);
-  const caption = elementOf(html`<figcaption class="truncate"></figcaption>`);
+  const caption = elementOf(html`<figcaption></figcaption>`);
   const element = elementOf(html`<figure class="meeting-tile ${isLocal && 'local'}"></figure>`);
   element.append(avatar, video, caption);
 
