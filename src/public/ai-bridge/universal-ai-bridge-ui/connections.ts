@@ -24,7 +24,7 @@ export async function refresh({ state, call, onUpdated }: Acting): Promise<void>
   Object.assign(state, outcome);
   // Later, the list never goes on to another service by itself: the request may be meant for the node's computer alone.
   const [first] = state.status?.connected ?? [];
-  if (!hadChoice) state.entries.bridgeConnection = first ? keyOf(first) : '';
+  if (!hadChoice) state.entries.bridgeConnection ||= first ? keyOf(first) : '';
   onUpdated();
 }
 

@@ -48,12 +48,11 @@ export interface Speech {
 export function newState(organizationId: string) {
   const place = placeOfDialog('bridge', 'Universal AI Bridge');
   const request = place?.organizationId === organizationId ? openDraft(place) : undefined;
-  const bridgePrompt = request?.found?.typed.bridgePrompt ?? '';
   return {
     /** Marks the elements that were drawn from this state. */
     key: crypto.randomUUID(),
     organizationId,
-    entries: { ...newEntries(), bridgePrompt },
+    entries: { ...newEntries(), ...request?.found?.typed },
     /** The member's own choice. A ticked permission changes the field, since only the organization's can be shared. */
     chosenScope: 'personal',
     /** Keeps the request until a provider has answered it. */

@@ -178,6 +178,12 @@ test('what was meant for one service goes to no other after it was disconnected'
   await bridge.open('overview');
   await bridge.open('aibridge');
   assert.equal(await consent.isChecked(), false);
+  // The request comes back, and so does what it was meant for.
+  await bridge.switchTo('Choir');
+  await page.getByText('Connected providers (0)').waitFor();
+  await bridge.switchTo('Rowing club');
+  await page.getByText('Connected providers (2)').waitFor();
+  assert.equal(await model.inputValue(), 'personal|xai');
   await consent.check();
   providers.behaviour = failsWith(503);
   await press(RUN);
