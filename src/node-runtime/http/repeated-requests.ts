@@ -8,8 +8,11 @@ import { CALL_HEADER } from '../../public/common/call-header.js';
 
 /** A browser sends a request again at once. */
 const MOST_REMEMBERED = 1000;
-/** Three AI services have written an answer of this length. Whoever asks again for a lost one would pay for them twice. */
-const LONGEST_ANSWER = 32 * 1024;
+/**
+ * Three AI services have written an answer of this length, in a script whose letters take three bytes. Whoever asks again
+ * for a lost one would pay for them twice.
+ */
+const LONGEST_ANSWER = 64 * 1024;
 
 interface Answer {
   readonly status: number;
@@ -64,7 +67,8 @@ export function createRepeatedRequests() {
     serve: () => Promise<void>,
   ): Promise<void> {
     const { [CALL_HEADER]: id, authorization } = request.headers;
-    if (typeof id !== 'string') return serve();
+    // What is only read can be read again. Strangers could have a thousand of the page's files remembered.
+    if (typeof id !== 'string' || request.method === 'GET') return serve();
     const name = [id, request.method, request.url, authorization].join(' ');
     const former = earlier.get(name);
     const answerOnce = async (): Promise<Answer | undefined> => {

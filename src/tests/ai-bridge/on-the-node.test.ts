@@ -87,20 +87,22 @@ test('a run whose member has left is neither made nor paid for', async (t) => {
 test('what services are asked is asked once, also where the connection breaks', async (t) => {
   t.mock.method(console, 'error', () => undefined);
   const providers = await startProviders(t);
+  // As long as an answer can be in Hindi.
+  providers.behaviour = says('नाव '.repeat(1100));
   const { ask, call, foundOrganization } = await startTestNode(t);
   const { id, owner } = await foundOrganization();
   const bridge = `/api/ai-bridge/orgs/${id}`;
-  const assignments = ['openai', 'xai'].map((provider) => {
+  const assignments = ['openai', 'xai', 'mistral'].map((provider) => {
     const { prompt } = REQUEST;
     return { provider, scope: 'personal', prompt, purpose: 'general' };
   });
   for (const { provider } of assignments) {
     await call('POST', `${bridge}/connections`, owner, { ...CONNECTION, provider });
   }
-  const order = { assignments, corraDraftRequested: false, consentToExternalTransfer: true };
+  const order = { assignments, corraDraftRequested: true, consentToExternalTransfer: true };
   for (const [route, body, count] of [
     ['run', REQUEST, 1],
-    ['coordinate', order, 2],
+    ['coordinate', order, 3],
   ] as const) {
     const send = (signal?: AbortSignal) => {
       const name = { [CALL_HEADER]: route };
