@@ -6,6 +6,9 @@ import { callNode, statusOf } from '../ui/node-calls.js';
 const LOST =
   'No answer came from Wovent’s node. Check the connection, and send the same request again: if it has been answered meanwhile, you get that answer.';
 
+/** Whoever asks the same on the next day wants another answer. */
+const LONGEST_MS = 12 * 60 * 60_000;
+
 /**
  * The same request, sent again after its answer was lost, is the same call for the node, which then gives the answer that
  * it has. Its name outlasts the page: phones end one that is out of sight, whatever it waits for.
@@ -19,7 +22,9 @@ export async function askServices(
   isShown = (): boolean => true,
 ): Promise<unknown> {
   const place = `wovent-unanswered-v1/${await sha256Of(JSON.stringify([path, body]))}`;
-  const name = sessionStorage.getItem(place) ?? crypto.randomUUID();
+  const former = sessionStorage.getItem(place) ?? '';
+  const isRecent = Date.now() - Number.parseInt(former, 10) < LONGEST_MS;
+  const name = isRecent ? former : `${Date.now()}-${crypto.randomUUID()}`;
   sessionStorage.setItem(place, name);
   try {
     const answer = await callNode(path, { method: 'POST', token, body, name });

@@ -208,10 +208,11 @@ test('an answer whose connection broke arrives after all, and is paid for once',
     await route.fetch();
     await route.abort('connectionreset');
   };
+  const lost = page.getByRole('alert').getByText('No answer came from Wovent’s node.');
   await page.route('**/run', loseAnswer, { times: 1 });
   await bridge.enter('Plan the regatta');
   await press(RUN);
-  await page.getByRole('alert').getByText('No answer came from Wovent’s node.').waitFor();
+  await lost.waitFor();
   await page.reload();
   await page.locator('#workspaceSelect option').first().waitFor({ state: 'attached' });
   await bridge.open('aibridge');
@@ -222,8 +223,18 @@ test('an answer whose connection broke arrives after all, and is paid for once',
   assert.equal(providers.requests.length, 1);
   // Whoever then wants another answer gets one.
   await bridge.enter('Plan the regatta');
+  await page.route('**/run', loseAnswer, { times: 1 });
   await press(RUN);
-  await until(() => providers.requests.length === 2);
+  await lost.waitFor();
+  assert.equal(providers.requests.length, 2);
+  // So does whoever asks on the next day what is new.
+  await page.evaluate(() => {
+    const tomorrow = Date.now() + 24 * 60 * 60_000;
+    Date.now = () => tomorrow;
+  });
+  await bridge.enter('Plan the regatta');
+  await press(RUN);
+  await until(() => providers.requests.length === 3);
 });
 
 test('an answer that the provider cut off says so on the page and in what is kept of it', async (t) => {
