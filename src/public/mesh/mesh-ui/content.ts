@@ -118,11 +118,11 @@ function shownJobs(jobs: readonly JobView[]): readonly JobView[] {
   );
 }
 
-const jobRow = (job: JobView, advice: string): Markup =>
+const jobRow = (job: JobView, name: string, advice: string): Markup =>
   html`<li class="row" data-key="${job.id}">
     <span>
       <b>${badge(job)}</b>
-      <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · ${timeMarkup(job.createdAt)}</small>
+      <small class="muted">Assignment ${job.assignmentId.slice(0, 13)}… · ${name && `${name} · `}${timeMarkup(job.createdAt)}</small>
       ${job.receiptId ? html`<small>Encrypted work receipt stored for human review</small>` : ''}
       ${job.error ? html`<small>${job.error}</small>` : ''}
       ${advice && html`<small>${advice}</small>`}
@@ -142,18 +142,18 @@ export function listingContent(
     textOf(employees.find((employee) => employee.id === id)?.values.name) || otherwise;
   const active = nodes.filter((node) => node.status === 'active' && !isOver(node));
   // The node refuses one whose result has been approved.
-  const assignments = itemsByType(ops, 'ai-assignment').filter(
+  const allAssignments = itemsByType(ops, 'ai-assignment');
+  const assignments = allAssignments.filter(
     ({ values }) =>
       values.state !== 'done' && active.some(({ employeeId }) => employeeId === values.employeeId),
   );
-  const offered = assignmentChoices(
-    assignments,
-    toldApart(
-      assignments,
-      ({ values }) => `${textOf(values.title)} — ${nameOf(values.employeeId, 'Employee')}`,
-      ({ values }) => (values.createdAt ? `assigned ${localTime(textOf(values.createdAt))}` : ''),
-    ),
+  // Whoever has to order one again finds it in the list under the name that its job shows.
+  const assignmentName = toldApart(
+    allAssignments,
+    ({ values }) => `${textOf(values.title)} — ${nameOf(values.employeeId, 'Employee')}`,
+    ({ values }) => (values.createdAt ? `assigned ${localTime(textOf(values.createdAt))}` : ''),
   );
+  const offered = assignmentChoices(assignments, assignmentName);
   const workerName = workerNames(nodes);
 
   const noWorker = isOwner
@@ -193,7 +193,13 @@ export function listingContent(
       </form>
     </details>
     <section class="stack tight"><h3>Dispatched jobs</h3>${rows(
-      shownJobs(jobs).map((job) => jobRow(job, adviceOn(job, workerName({ id: job.nodeId })))),
+      shownJobs(jobs).map((job) =>
+        jobRow(
+          job,
+          assignmentName({ id: job.assignmentId }),
+          adviceOn(job, workerName({ id: job.nodeId })),
+        ),
+      ),
       'No remote worker jobs yet.',
     )}</section>`;
 }

@@ -133,6 +133,8 @@ test('an assignment goes to a worker, outlasts its kill, and comes back for ever
   await dispatch();
   await notice('Signed private AI work job queued');
   await newestJobIs('queued');
+  // The one that has to be ordered again.
+  await dialog.locator('li', { hasText: 'Boat care — Mara' }).waitFor();
   const questions: string[] = [];
   club.page.on('dialog', (question) => void questions.push(question.message()));
   await dialog.getByRole('button', { name: 'Close' }).click();
