@@ -7,7 +7,7 @@ import { append } from '../ui/render.js';
 
 const RAIL = html`<header class="hud-rail" id="hudRail" aria-label="Wovent main controls">
   <button type="button" class="hud-brand" title="Wovent home" aria-label="Wovent home"></button>
-  <span class="hud-status"><span class="sync-dot" data-mode="ok"></span>Local-first workspace</span>
+  <span class="hud-status"><span class="sync-dot"></span>Local-first workspace</span>
   <span class="hud-actions"></span>
   <button
     type="button"
