@@ -300,10 +300,10 @@ export function createEditor(page: Page, modules: PageModules): Editor {
       refuse(CHANGED_SINCE);
       return;
     }
-    const { title, date } = current.shown;
+    const { title, date, time } = current.shown;
     const question = questionAbout(
       'Delete this item for everyone in the shared workspace?',
-      [title || 'Untitled', date].filter(Boolean).join(', '),
+      [title || 'Untitled', date, time].filter(Boolean).join(', '),
     );
     if (!confirm(`${question}${values.documentId ? FILE_STAYS : ''}`)) return;
     write(workspace, { entityType: type, entityId: id, deleted: true }, 'Item deleted locally');
