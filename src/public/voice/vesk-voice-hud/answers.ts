@@ -24,13 +24,21 @@ const fold = (title: string, text: string, below = ''): Markup =>
 
 function providerSection(result: Reply): Markup {
   const field = (name: string): string => textOf(result[name]);
+  // Some providers hand over a draft beside their answer, or in place of one.
+  const drafts = listOf(result.proposals)
+    .map(fieldsOf)
+    .map(({ title, content }) => `${textOf(title)}\n${textOf(content)}`);
   return fold(
     `${field('label')} — ${field('purpose')} · model ${field('model')} · receipt ${field('receiptId').slice(0, 8)}`,
-    field('text') || 'Provider supplied only a proposal. Open its recorded draft for review.',
+    [field('text'), ...drafts].join('\n\n').trim(),
     // That its end is missing often can't be seen from its words.
     result.textIsCutOff === true ? 'The AI service stopped before the end of this answer.' : '',
   );
 }
+
+/** "Ready for your review" sounds as if it waited somewhere. */
+const NOT_STORED =
+  'This is stored nowhere. To keep it, copy it before you ask again or close this.';
 
 export function coordinationAnswer(result: Reply): Markup {
   const failures = listOf(result.failures).map(fieldsOf);
@@ -43,7 +51,7 @@ export function coordinationAnswer(result: Reply): Markup {
     result.corraDraftRequested === true &&
       'Corra draft is only proposed, pending separate human review.',
   );
-  return html`${summary}${listOf(result.providers).map(fieldsOf).map(providerSection)}${failures.map(
+  return html`${summary}${advice(NOT_STORED)}${listOf(result.providers).map(fieldsOf).map(providerSection)}${failures.map(
     ({ label, error }) =>
       html`<p class="message error">${textOf(label)} did not complete: ${textOf(error)}</p>`,
   )}${draft !== '' && fold('Corra-preparation draft · NOT reviewed or saved', draft)}`;

@@ -4,6 +4,8 @@ import os from 'node:os';
 import { type TestContext, test } from 'node:test';
 import type { Dialog, Page } from 'playwright-core';
 import { REFUSAL_HEADER } from '../../../public/common/refusal-codes.js';
+import { markupText } from '../../../public/ui/markup.js';
+import { coordinationAnswer } from '../../../public/voice/vesk-voice-hud/answers.js';
 import {
   assignmentsFor,
   consentQuestion,
@@ -878,6 +880,7 @@ test('providers get a request only with consent, and VESK speaks for them', asyn
   await dialog.getByText('Current organization: Choir').waitFor();
   await dialog.locator('[data-voice="answer"]').getByText('Rowing club', { exact: true }).waitFor();
   await switchTo('Rowing club');
+  await dialog.getByText('This is stored nowhere.').waitFor();
   await dialog.getByText('Mistral — document · model small').click();
   await dialog.getByText('stopped before the end of this answer').waitFor();
   await dialog.getByText('Corra-preparation draft').waitFor();
@@ -888,6 +891,12 @@ test('providers get a request only with consent, and VESK speaks for them', asyn
   await node.restart(async () => {});
   await press(HEAR);
   await says('VESK reads this summary aloud for 20 minutes');
+});
+
+test('a draft that a provider hands over in place of an answer can be read', () => {
+  const proposals = [{ kind: 'document', title: 'Boat care', content: 'Rinse the hull.' }];
+  const answer = coordinationAnswer({ providers: [{ label: 'ChatGPT', text: '', proposals }] });
+  assert.match(markupText(answer), /Boat care\s+Rinse the hull\./);
 });
 
 test('a named provider needs exactly one connection, and its purpose follows the words', () => {
