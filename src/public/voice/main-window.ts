@@ -1,5 +1,5 @@
-// Between the two windows of the desktop program: the main window says for which organization it works,
-// and the voice window follows each change. It also signs out with its member.
+// Between the main window and the voice window: the main window says for which organization it works, and in the
+// desktop program the voice window follows each change. In every browser it also signs out with its member.
 
 import { type Infer, is } from '../common/shapes.js';
 

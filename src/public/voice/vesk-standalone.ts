@@ -199,10 +199,10 @@ addEventListener('pagehide', () => {
 attempt(async () => {
   await restoreSession();
   await begin();
-  if (desktop?.readLinkedOrganization) {
-    followWorkplace(
-      ({ userId, organizationId: id }) => attempt(() => followMainWindow(userId, id)),
-      (userId) => attempt(() => leaveMainWindow(userId)),
-    );
-  }
+  followWorkplace(
+    ({ userId, organizationId: id }) => {
+      if (desktop?.readLinkedOrganization) attempt(() => followMainWindow(userId, id));
+    },
+    (userId) => attempt(() => leaveMainWindow(userId)),
+  );
 });

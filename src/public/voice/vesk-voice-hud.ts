@@ -112,12 +112,10 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
   document.addEventListener('wovent:vesk-unified-open', () => open());
   mountHeaderWave(button, options);
 
-  const tellVoiceWindow =
-    desktop &&
-    announceWorkplace(() => ({
-      userId: options.account().user?.id ?? '',
-      organizationId: getWorkspace()?.id ?? '',
-    }));
+  const tellVoiceWindow = announceWorkplace(() => ({
+    userId: options.account().user?.id ?? '',
+    organizationId: getWorkspace()?.id ?? '',
+  }));
   return {
     open: () => open(),
     close: dialog.close,
@@ -126,7 +124,7 @@ export function setupVESKVoiceHUD(options: VoiceHudOptions): VoiceHud | undefine
         dialog.close();
         endVisit();
       }
-      tellVoiceWindow?.();
+      tellVoiceWindow();
     },
   };
 }

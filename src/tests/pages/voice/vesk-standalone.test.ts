@@ -11,6 +11,7 @@ import { answering, startModelService } from '../../support/model-service.js';
 import { SCRIPTED_ANSWER } from '../../support/scripted-model.js';
 import { QUESTION } from '../../support/workforce.js';
 import { sharedBrowser } from '../support/browser.js';
+import { handOver, signInAs } from '../support/next-member.js';
 import { eventually } from '../support/organization-pages.js';
 import { holdReply, recognize, standInDesktop, tone } from '../support/voice.js';
 import { STANDARD_VOICE, startVoiceNode } from '../support/voice-node.js';
@@ -830,4 +831,12 @@ test('in a plain browser it signs in, and listens only after a tap', async (t) =
   await shows(owners.page, 'linkedOrganization', /^Parents .* Lower Harbour$/);
   const line = owners.page.locator('#linkedOrganization');
   assert.ok(await line.evaluate((name) => name.scrollWidth <= name.clientWidth), 'its end shows');
+
+  // Whoever leaves the browser to somebody else signs out in Wovent, and may have forgotten this window.
+  const main = await owners.page.context().newPage();
+  await main.goto(node.address);
+  await signInAs(main, 'owner');
+  await main.locator('#veskHeaderLiveWave[src]').waitFor();
+  await handOver(main, 'viewer');
+  await shows(owners.page, 'loginStatus', 'Your session has ended');
 });
