@@ -61,7 +61,7 @@ function summaryOf(intent: ManagerIntent, manager: Reply): string {
   const told = earlier && toldEarlier(earlier, []);
   if (told) {
     return earlier.state === 'done'
-      ? `${told} The results are in Wovent, under AI Workforce.`
+      ? `${told} If it brought any results, they are in Wovent, under AI Workforce.`
       : told;
   }
   switch (intent) {
