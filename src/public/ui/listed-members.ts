@@ -42,7 +42,7 @@ export const isNumbered = (displayName: string): boolean => NUMBER.test(displayN
  * whatever characters they are made of. One text can't tell both: a small "l" is an "L" in "lisa", and passes
  * for an "I" in "lan".
  */
-function looksOf(name: string): readonly string[] {
+export function looksOf(name: string): readonly string[] {
   const seen = oneLine(
     name.normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '),
   ).replace(NUMBER, '');

@@ -4,6 +4,7 @@
 // once, or on a new device that knows no earlier messages; each then sends under an id of their own.
 
 import { compareTexts } from '../../common/text.js';
+import { looksOf } from '../../ui/listed-members.js';
 import { MOST_ENVELOPES } from '../message-format.js';
 import type { MessageRecord } from '../messenger-storage.js';
 import { devicesOf, type Session } from './session.js';
@@ -96,10 +97,21 @@ export const memberLabel = (session: Session, userId: string): string =>
     ? `${nameOf(session, userId)} (former member)`
     : nameOf(session, userId);
 
-export const conversationLabel = (session: Session, conversation: Conversation): string =>
-  othersIn(conversation, session)
-    .map((id) => memberLabel(session, id))
-    .join(', ') || 'Saved conversation';
+/** Whether a name holds a colleague's beside something else, as “Ben Okri, Cem Kaya” does. */
+function passesForSeveral({ members }: Session, name: string): boolean {
+  const parts = name.split(/[^\p{L}\p{M}\p{N}\s.·'’()-]/u);
+  if (parts.length === 1) return false;
+  const looks = new Set(parts.flatMap(looksOf));
+  return members.some(({ displayName }) => looksOf(displayName).some((text) => looks.has(text)));
+}
+
+/** A chat with somebody who bears the names of others must not pass for a chat with these. */
+export function conversationLabel(session: Session, conversation: Conversation): string {
+  const names = othersIn(conversation, session).map((id) => memberLabel(session, id));
+  const [name = 'Saved conversation'] = names;
+  if (names.length > 1) return names.join(', ');
+  return passesForSeveral(session, name) ? `${name} (one person)` : name;
+}
 
 const listed = (names: readonly string[]): string =>
   new Intl.ListFormat('en', { type: 'conjunction' }).format(names);

@@ -4,7 +4,11 @@ import { type TestContext, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { fieldsOf } from '../../../public/common/fields.js';
 import type { RosterDevice } from '../../../public/messenger/message-format.js';
-import { conversationsOf } from '../../../public/messenger/wovent-messenger/conversations.js';
+import {
+  conversationLabel,
+  conversationOf,
+  conversationsOf,
+} from '../../../public/messenger/wovent-messenger/conversations.js';
 import type { Session } from '../../../public/messenger/wovent-messenger/session.js';
 import { fullness } from '../../../public/messenger/wovent-messenger/status-view.js';
 import { PASSWORD } from '../../support/accounts.js';
@@ -103,6 +107,24 @@ test('what somebody sends to a part of a group stands in no chat of the whole gr
       ['ada,mal', 'to one'],
     ],
   );
+});
+
+test('nobody’s chat passes for that of others, whatever they call themselves', () => {
+  const usual = [
+    'Ben Okri · 1st of this name',
+    'Ben Okri · 2nd of this name',
+    'Cem Kaya',
+    'Lund, Eva',
+  ];
+  // The second has a Cyrillic letter in it.
+  const hostile = ['Cem Kaya, Dee Moss', 'Dee Moss & C\u0435m Kaya'];
+  const members = [...usual, ...hostile].map((displayName) => ({ id: displayName, displayName }));
+  const session = { userId: 'ada', members, former: [] } as unknown as Session;
+  const labelOf = (...ids: readonly string[]) =>
+    conversationLabel(session, conversationOf([], 'club', ['ada', ...ids]));
+  for (const name of usual) assert.equal(labelOf(name), name);
+  for (const name of hostile) assert.equal(labelOf(name), `${name} (one person)`);
+  assert.equal(labelOf('Cem Kaya', 'Lund, Eva'), 'Cem Kaya, Lund, Eva');
 });
 
 test('what one has begun to write waits in its chat, and for nobody else', async (t) => {
