@@ -110,7 +110,7 @@ export function conversationLabel(session: Session, conversation: Conversation):
   const names = othersIn(conversation, session).map((id) => memberLabel(session, id));
   const [name = 'Saved conversation'] = names;
   if (names.length > 1) return names.join(', ');
-  return passesForSeveral(session, name) ? `${name} (one person)` : name;
+  return passesForSeveral(session, name) ? `${name} (one member)` : name;
 }
 
 const listed = (names: readonly string[]): string =>

@@ -123,7 +123,7 @@ test('nobody’s chat passes for that of others, whatever they call themselves',
   const labelOf = (...ids: readonly string[]) =>
     conversationLabel(session, conversationOf([], 'club', ['ada', ...ids]));
   for (const name of usual) assert.equal(labelOf(name), name);
-  for (const name of hostile) assert.equal(labelOf(name), `${name} (one person)`);
+  for (const name of hostile) assert.equal(labelOf(name), `${name} (one member)`);
   assert.equal(labelOf('Cem Kaya', 'Lund, Eva'), 'Cem Kaya, Lund, Eva');
 });
 
