@@ -9,9 +9,16 @@ const LOST =
 /** Whoever asks the same on the next day wants another answer. */
 const LONGEST_MS = 12 * 60 * 60_000;
 
+/** Completes when somebody looks at the page. Phones end one that is out of sight, with the answer that nobody has read. */
+export const whenSeen = (): Promise<unknown> =>
+  new Promise((resolve) => {
+    if (document.hidden) document.addEventListener('visibilitychange', resolve, { once: true });
+    else resolve(undefined);
+  });
+
 /**
  * The same request, sent again after its answer was lost, is the same call for the node, which then gives the answer that
- * it has. Its name outlasts the page: phones end one that is out of sight, whatever it waits for.
+ * it has. Its name outlasts the page until the answer has been seen.
  *
  * @param isShown whether the page still shows the answer. Whoever was elsewhere can come back and ask for it again.
  */
@@ -28,7 +35,7 @@ export async function askServices(
   sessionStorage.setItem(place, name);
   try {
     const answer = await callNode(path, { method: 'POST', token, body, name });
-    if (isShown()) sessionStorage.removeItem(place);
+    if (isShown()) void whenSeen().then(() => sessionStorage.removeItem(place));
     return answer;
   } catch (error) {
     if (statusOf(error) === 0) throw new Error(LOST, { cause: error });

@@ -6,6 +6,7 @@ import type { DocumentControl } from '../../documents/document-control.js';
 import { openDraft, placeOfDialog } from '../../ui/drafts.js';
 import type { AccountApi, Commit, HttpMethod, LocalWorkspace, Say } from '../../ui/page.js';
 import type { BridgeWorkReceipt, ConnectionsAnswer, ListedConnection } from '../bridge-answers.js';
+import { whenSeen } from '../paid-requests.js';
 import type { ProviderFailure } from './advice.js';
 import { newEntries, setField } from './entries.js';
 
@@ -55,7 +56,7 @@ export function newState(organizationId: string) {
     entries: { ...newEntries(), ...request?.found?.typed },
     /** The member's own choice. A ticked permission changes the field, since only the organization's can be shared. */
     chosenScope: 'personal',
-    /** Keeps the request until a provider has answered it. */
+    /** Keeps the request until a provider's answer has been seen. */
     request,
     /** The keys of the connections that are ticked for a coordination. */
     ticked: new Set<string>(),
@@ -111,7 +112,7 @@ export async function whileBusy({ state, onUpdated }: Acting, work: () => Promis
   onUpdated();
   try {
     await work();
-    state.request?.drop();
+    void whenSeen().then(() => state.request?.drop());
     state.error = '';
   } finally {
     state.busy = false;
