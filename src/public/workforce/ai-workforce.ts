@@ -10,7 +10,7 @@ import { viewVerifiedCalendarDraft } from './ai-workforce/calendar-draft.js';
 import { createDirectoryBrowser } from './ai-workforce/directory-browser.js';
 import { employeeDialog, presetDialog } from './ai-workforce/employee-dialog.js';
 import { reviewVESKExperience, veskExperienceHistory } from './ai-workforce/experience.js';
-import { createNodeState, type NodeStateReader } from './ai-workforce/node-state.js';
+import { createNodeState } from './ai-workforce/node-state.js';
 import { PACK_BUTTONS } from './ai-workforce/pack-buttons.js';
 import type { WorkforceCallbacks, WorkforcePacks, WorkforcePage } from './ai-workforce/page.js';
 import { canadianLawsDialog, dossierDialog } from './ai-workforce/reference-dialogs.js';
@@ -45,19 +45,14 @@ const CLOSING_NOTE = html`<details class="folded">
   <small class="muted footnote">Role packs contain instructions, workflows, source boundaries and assessments; they are not pretrained weights or a claim of certified skill. Models, device permissions, code execution, mail, social accounts and VESK manager runtime require real node enrollment and independent validation.</small>
 </details>`;
 
-type Control = (
-  page: WorkforcePage,
-  value: string,
-  data: DOMStringMap,
-  node: NodeStateReader,
-) => unknown;
+type Control = (page: WorkforcePage, value: string, data: DOMStringMap) => unknown;
 
 const ACTIONS: Readonly<Record<string, Control>> = {
   employee: (page) => employeeDialog(page),
   knowledge: (page, _, { aiEmployee }) => addReference(page, aiEmployee),
   assignment: (page, _, { aiEmployee }) => assign(page, aiEmployee),
   training: (page, _, { aiEmployee }) => trainingDialog(page, aiEmployee),
-  review: (page, _, { aiRecord }, node) => reviewTraining(page, aiRecord, node),
+  review: (page, _, { aiRecord }) => reviewTraining(page, aiRecord),
 };
 
 export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: WorkforcePacks }) {
@@ -84,7 +79,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     'data-ai-more': directory.showMore,
     'data-ai-preset': presetDialog,
     'data-ai-go-review': showReviewQueue,
-    'data-ai-action': (_, action, data, node) => ACTIONS[action]?.(page, action, data, node),
+    'data-ai-action': (_, action, data) => ACTIONS[action]?.(page, action, data),
   };
 
   async function dispatch({ target }: Event): Promise<void> {
@@ -92,7 +87,7 @@ export function makeAIWorkforce(options: WorkforceCallbacks & { readonly packs: 
     for (const [marker, control] of Object.entries(controls)) {
       const element = target.closest<HTMLElement>(`[${marker}]`);
       if (!element) continue;
-      await control(page, element.getAttribute(marker) ?? '', element.dataset, nodeState);
+      await control(page, element.getAttribute(marker) ?? '', element.dataset);
       return;
     }
   }

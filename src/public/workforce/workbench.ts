@@ -10,6 +10,7 @@ import type { Role } from '../common/roles.js';
 import { isOwnerOrAdmin } from '../common/roles.js';
 import type { EntityType } from '../log/core.js';
 import { createLongLists } from '../ui/long-list.js';
+import { mayReachNode } from '../ui/node-calls.js';
 import { isOccupied } from '../ui/occupied.js';
 import { reveal, shownAs } from '../ui/reveal.js';
 import { useStyles } from '../ui/styles.js';
@@ -29,6 +30,9 @@ export interface WorkbenchCallbacks extends FrameCallbacks {
   readonly catchUp: () => Promise<boolean>;
   readonly maker?: FeatureOrganization;
 }
+
+/** Without a connection, nothing is synchronized or in a queue yet, as the notices of most dialogs say. */
+const NOT_SHARED_YET = 'Saved on this device. Others get it once you are online.';
 
 /** The value, or a failure with the notice for its absence. */
 export function required<Value>(value: Value | false | null | undefined, notice: string): Value {
@@ -103,7 +107,7 @@ export function createWorkbench<Callbacks extends WorkbenchCallbacks>(
       const isStored = await dialog.commit(type, id, patch);
       conclude(
         dialog,
-        isStored && notice,
+        isStored && notice && (mayReachNode() ? notice : NOT_SHARED_YET),
         shownOtherwise ? [shownAs(id), shownOtherwise] : [shownAs(id)],
       );
       return isStored;

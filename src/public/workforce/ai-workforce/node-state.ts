@@ -24,8 +24,6 @@ const UNKNOWN = {
   lacksWriter: false,
   /** Whether some of them may work through an AI service on another computer. */
   asksOutside: false,
-  /** Whether that service gets their lessons, too. An outside provider gets the tasks alone. */
-  sendsLessons: false,
   /** The employees whose permission has run out. */
   ended: [] as readonly EndedWeek[],
   /** The scheduled jobs that failed for that reason, the latest first. */
@@ -97,14 +95,13 @@ export function createNodeState(page: WorkforcePage) {
       const missed = ended.length > 0 ? await missedJobs(base, ended) : [];
       isUnreached = false;
       const grants = activeGrants(nodes);
-      const sendsLessons = fieldsOf(readiness).asksOutside === true;
       return {
         grants,
         readiness: employees,
         hasFailed: false,
         lacksWriter: lacksWriter(nodes, readiness),
-        asksOutside: sendsLessons || workersOutside(nodes, readiness).size > 0,
-        sendsLessons,
+        asksOutside:
+          fieldsOf(readiness).asksOutside === true || workersOutside(nodes, readiness).size > 0,
         ended,
         missed,
         reviewed,

@@ -4,7 +4,6 @@ import { sha256Of } from '../../common/sha256.js';
 import { cutText, textOf } from '../../common/text.js';
 import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
-import { mayReachNode } from '../../ui/node-calls.js';
 import { shownAs } from '../../ui/reveal.js';
 import { validateTrainingSubmission } from '../ai-directory.js';
 import {
@@ -17,7 +16,6 @@ import {
 } from '../read-text.js';
 import { approvalOf } from '../vouched.js';
 import { BEGINS_LATER } from '../why-not-asked.js';
-import { OUTSIDE } from '../workbench/chosen-words.js';
 import {
   actions,
   badge,
@@ -35,7 +33,6 @@ import {
 import { employeeOf, isPending, nameOf, withId } from '../workbench/roster.js';
 import { wantsToDecide } from '../workbench/second-opinion.js';
 import { required } from '../workbench.js';
-import type { NodeStateReader } from './node-state.js';
 import { findOutdated } from './outdated-sources.js';
 import { rolePlan, shownEmployees, type WorkforcePage } from './page.js';
 import { KNOWLEDGE_AND_ASSIGNMENTS, REVIEW_QUEUE } from './review-sections.js';
@@ -128,7 +125,6 @@ export function trainingDialog(
 export async function reviewTraining(
   page: WorkforcePage,
   recordId: string | undefined,
-  node: Pick<NodeStateReader, 'of'>,
 ): Promise<void> {
   page.requireManager(NOT_ALLOWED);
   const { training, employees } = page.roster();
@@ -145,7 +141,6 @@ export async function reviewTraining(
     <p class="muted">Source: ${textOf(values.sourceRef) || 'No source provided'}</p>
     ${unread && warning(unread)}
     ${outdated.markup}
-    ${node.of(dialog.organization.id)?.sendsLessons && OUTSIDE}
     ${caution('Approving a learning record does not train model weights, verify professional competence or grant access. It makes this source eligible for future scoped VESK ingestion.')}
     ${actions(pressButton('reject', 'Reject', 'danger'), pressButton('approve', 'Approve teaching record', 'primary'))}
   `);
@@ -264,10 +259,6 @@ export const assign = (page: WorkforcePage, employeeId: string | undefined): voi
       state: 'awaiting-executor',
       createdAt: new Date().toISOString(),
     }),
-    get notice() {
-      return mayReachNode()
-        ? `Assignment synchronized; execution node must be connected. ${BEGINS_LATER}`
-        : 'Assignment saved on this device. Others get it once you are online.';
-    },
+    notice: `Assignment synchronized; execution node must be connected. ${BEGINS_LATER}`,
     draft: 'assignment',
   });

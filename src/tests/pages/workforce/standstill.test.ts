@@ -373,7 +373,7 @@ test('an owner who is elsewhere than at the node’s computer reads where employ
   await away.dialog.getByLabel('Assignment').fill('Boat care');
   await away.dialog.getByLabel('Deliverables').fill(QUESTION);
   await away.dialog.getByRole('button', { name: 'Create assignment' }).click();
-  await noticed(away.page, 'Assignment saved on this device. Others get it once you are online.');
+  await noticed(away.page, 'Saved on this device. Others get it once you are online.');
   await away.page.context().setOffline(false);
 
   await cardOf(away.page, 'Mara').getByRole('button', { name: 'Run AI role' }).click();
