@@ -248,7 +248,7 @@ export function createTELKReviewedExperience(options: {
           reviewedAt: each.reviewedAt,
           revoked: Boolean(each.revokedAt),
           // Several lessons may stem from the same employee and the same matter, and one of them is to be revoked.
-          lesson: each.lesson,
+          lesson: each.revokedAt ? null : each.lesson,
           unusedLesson: unused.get(textOf(each.id)) ?? null,
         })),
     } as const;

@@ -2,15 +2,29 @@
 
 import { textOf } from '../../common/text.js';
 import type { MaterializedRecord } from '../../log/core.js';
-import { type Sources, sourcesOf } from '../workbench/cited-sources.js';
+import {
+  citedBy,
+  REVIEWED_EXPERIENCE,
+  type Sources,
+  sourcesOf,
+} from '../workbench/cited-sources.js';
 import { isInForce } from '../workbench/roster.js';
 import type { Workbench } from '../workbench.js';
 
 /** Whoever rejects a wrong quote would expect that the employee won't give it again. */
-export const quotesRemain = (panel: Workbench, log: MaterializedRecord): string | false =>
-  textOf(log.values.citationStatus).startsWith('quoted_') &&
-  sourcesOf(panel.roster(), log.values).some(isInForce) &&
-  'Rejected. If a quote is wrong or outdated, reject its lesson under “Learning & review center” as well, or the approved receipt that it comes from.';
+export function quotesRemain(panel: Workbench, { values }: MaterializedRecord): string | false {
+  if (!textOf(values.citationStatus).startsWith('quoted_')) return false;
+  const isTaught = sourcesOf(panel.roster(), values).some(isInForce);
+  const isCorrection = citedBy(values.sourceHashes).some((name) =>
+    textOf(name).startsWith(REVIEWED_EXPERIENCE),
+  );
+  const ways = [
+    isTaught &&
+      'reject its lesson under “Learning & review center” as well, or the approved receipt that it comes from',
+    isCorrection && 'revoke it under “View or revoke reviewed learning”',
+  ].filter(Boolean);
+  return ways.length > 0 && `Rejected. If a quote is wrong or outdated, ${ways.join(', or ')}.`;
+}
 
 /**
  * Says what an answer rests on and has been taken back since; empty when nothing was. Approving the answer or

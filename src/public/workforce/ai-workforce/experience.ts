@@ -5,6 +5,7 @@ import { fieldsOf, listOf } from '../../common/fields.js';
 import { bothEnds, textOf } from '../../common/text.js';
 import { localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { REVIEWED_EXPERIENCE } from '../workbench/cited-sources.js';
 import type { Answer } from '../workbench/dialog-frame.js';
 import {
   actions,
@@ -129,16 +130,20 @@ function subjectOf({ employeeId, worklogId }: Answer, { employees, logs, creditO
     .join(' · ');
 }
 
+/** One that has to be copied is shown whole. */
+function lessonIn({ lesson, unusedLesson }: Answer): Markup | false {
+  const [used, unused] = [textOf(lesson), textOf(unusedLesson)];
+  return unused === ''
+    ? used !== '' && html`<small class="muted">“${bothEnds(used, 160)}”</small>`
+    : html`<p class="muted">Not used any more, since whoever wrote it is no longer owner or admin, or the work is gone: “${unused}” To keep it, copy it, revoke it here and teach it again.</p>`;
+}
+
 const reviewRow = (review: Answer, roster: Roster): Markup =>
   html`<li class="row" data-id="${textOf(review.experienceId)}">
     <span>
       <b>${subjectOf(review, roster)}</b>
       <small class="muted">${badge(textOf(review.verdict))} · ${localTime(textOf(review.reviewedAt))} · <span class="identifier">${textOf(review.worklogId)}</span>${review.revoked === true && ' · revoked'}</small>
-      <small class="muted">${
-        textOf(review.unusedLesson) === ''
-          ? `“${textOf(review.lesson)}”`
-          : `Not used any more, since whoever wrote it is no longer owner or admin, or the work is gone: “${textOf(review.unusedLesson)}” To keep it, copy it, revoke it here and teach it again.`
-      }</small>
+      ${lessonIn(review)}
     </span>
     ${review.revoked !== true && pressButton('revoke', 'Revoke experience', 'danger', subjectOf(review, roster))}
   </li>`;
@@ -156,9 +161,7 @@ export function veskExperienceHistory(
     await dialog.call(ROUTE, { action: 'revoke', experienceId: id });
     node.invalidate();
     await load(earlier.some(({ experienceId }) => experienceId === id));
-    // Answers name the lessons that people drew from work in this way.
-    const isTaughtOn =
-      taughtFrom(page.roster().knowledge, [`telk-reviewed-experience:${id}`]).length > 0;
+    const isTaughtOn = taughtFrom(page.roster().knowledge, [REVIEWED_EXPERIENCE + id]).length > 0;
     page.notify(
       `Reviewer knowledge revoked for this organization${isTaughtOn ? '. VESK was taught an answer that rests on it: reject its receipt as well' : ''}`,
     );

@@ -5,6 +5,9 @@
 import { fieldsOf, listOf } from '../../common/fields.js';
 import type { Records, Roster } from './roster.js';
 
+/** How answers name what people taught an employee from its own work. Only the node has the text of that. */
+export const REVIEWED_EXPERIENCE = 'telk-reviewed-experience:';
+
 export type Sources = Pick<Roster, 'training' | 'knowledge'>;
 
 export const citedBy = (sourceHashes: unknown): readonly unknown[] =>

@@ -67,12 +67,13 @@ async function openPractice(t: TestContext) {
 test('with a lesson goes what VESK was taught from it, but for what the reviewer keeps', async (t) => {
   const { press, dialog, choose, notice, write, review, lesson, rejected } = await openPractice(t);
   // Whoever rejects a wrong answer learns that this alone won't end it.
-  const quoted = { citationStatus: 'quoted_sources', sourceHashes: [{ id: 'price' }] };
+  const sourceHashes = [{ id: 'price' }, { id: `telk-reviewed-experience:${randomUUID()}` }];
+  const quoted = { citationStatus: 'quoted_sources', sourceHashes };
   await write(['ai-worklog', randomUUID(), { ...quoted, response: OLD_PRICE }]);
   await press('Review receipt');
   await choose('Reject');
   await notice(
-    'Rejected. If a quote is wrong or outdated, reject its lesson under “Learning & review center” as well, or the approved receipt that it comes from.',
+    'Rejected. If a quote is wrong or outdated, reject its lesson under “Learning & review center” as well, or the approved receipt that it comes from, or revoke it under “View or revoke reviewed learning”.',
   );
 
   // What was taught from its earlier words belongs to it as well.
