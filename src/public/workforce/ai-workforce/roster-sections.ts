@@ -196,6 +196,14 @@ function endedNotice(
   );
 }
 
+/** Empty while that isn't known. The node tells only owners and admins, and only at its own computer. */
+function whereTheyWork(node: NodeState | undefined): string {
+  if (!node || node.hasFailed) return '';
+  return node.asksOutside
+    ? 'They may work through an AI service outside this organization'
+    : 'Employee-specific roles, tasks and education stay in this organization';
+}
+
 export function rosterSection(
   { ops }: LocalWorkspace,
   roster: Roster,
@@ -276,7 +284,7 @@ export function rosterSection(
     return emptySection('aiRoster', title, 'No AI employees yet. Select a specialist below.');
   }
   return html`<section class="workforce-section" id="aiRoster">
-    ${heading(title, node?.asksOutside ? 'They may work through an AI service outside this organization' : 'Employee-specific roles, tasks and education stay in this organization')}
+    ${heading(title, whereTheyWork(node))}
     ${node && endedNotice(node, roster, strangers, role === 'owner')}
     ${!isOwnerOrAdmin(role) && html`<p>${WHO_MAY_ASK}</p>`}
     ${isOwnerOrAdmin(role) && !isOnThisComputer() && html`<p>${WHERE_TO_ASK}</p>`}

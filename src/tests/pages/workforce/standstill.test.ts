@@ -368,6 +368,8 @@ test('an owner who is elsewhere than at the node’s computer reads where employ
   t.after(() => away.page.context().close());
   await away.page.locator('[data-page="workforce"]').first().dispatchEvent('click');
   await away.page.getByText(advice).waitFor();
+  // From here, nobody can tell whether an AI service gets them.
+  assert.equal(await away.page.getByText('education stay in this organization').count(), 0);
   await away.page.context().setOffline(true);
   await away.page.getByRole('button', { name: 'Assign work' }).click();
   await away.dialog.getByLabel('Assignment').fill('Boat care');
