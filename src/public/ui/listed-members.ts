@@ -5,7 +5,7 @@ import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { compareTexts, oneLine, textOf } from '../common/text.js';
 
 /** Some of these count as letters or signs, such as the filler of Korean and the empty sign of Braille. */
-const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
+export const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
 const EMPTY_SIGN = '\u2800';
 /** Behind one of these, letters stand in another order than they are written in. */
 const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;

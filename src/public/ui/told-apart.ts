@@ -2,13 +2,15 @@
 // wrong one.
 
 import { oneLine } from '../common/text.js';
-import { numbered } from './listed-members.js';
+import { INVISIBLE, numbered } from './listed-members.js';
 
 interface Identified {
   readonly id: string;
 }
 
-const looksOf = (name: string): string => oneLine(name).toLowerCase();
+/** Text that was pasted may hold soft hyphens, and names of files from a Mac write an "é" as two characters. */
+const looksOf = (name: string): string =>
+  oneLine(name.normalize('NFKC').replace(INVISIBLE, '')).toLowerCase();
 
 /** Adds something to the names that read the same. `add` gets all items of one name, which can be thousands. */
 function addWhereAlike<Item extends Identified>(

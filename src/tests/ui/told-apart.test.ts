@@ -11,6 +11,8 @@ test('two things that have the same name are told apart by what differs', () => 
     { id: 'e', title: 'Regatta', date: '1 June', place: '' },
     { id: 'd', title: 'Party', date: '', place: '' },
     { id: 'f', title: 'Party', date: '', place: '' },
+    { id: 'g', title: 'F\u00eate', date: '', place: '' },
+    { id: 'h', title: 'Fe\u0302\u00adte', date: '', place: '' },
   ];
   const namesOf = (listed: typeof events) => {
     const nameOf = toldApart(
@@ -28,6 +30,8 @@ test('two things that have the same name are told apart by what differs', () => 
     'Regatta',
     'Party · 1st of this name',
     'Party · 2nd of this name',
+    'F\u00eate · 1st of this name',
+    'Fe\u0302\u00adte · 2nd of this name',
   ];
   assert.deepEqual(namesOf(events), expected);
   assert.deepEqual(namesOf([...events].reverse()), expected);
