@@ -139,7 +139,7 @@ function accessRow(access: Access, { isOwner, isMarked, hasWorker }: Shown): Mar
       ${isScanner && html`<small class="muted">KELVO requires local reasoning + fixed read-only WOVENT diagnostics.</small>`}
       ${isScheduler && html`<small class="muted">Internal calendar drafting is separate from owner-only confirmation. No external invitations or bookings are granted.</small>`}
       ${isScheduler && !lacks(access, CALENDAR) && html`<small class="muted">While VESK’s monitoring is on, ${name} may propose meetings for events with a date and time.</small>`}
-      ${employee.values.workflowAutonomyEnabled === true && html`<small class="muted">Monitoring is on, whatever is permitted here. Tell ${name} “Stop monitoring” to end it.</small>`}
+      ${employee.values.workflowAutonomyEnabled === true && html`<small class="muted">Monitoring needs no permission. The owner’s “Stop monitoring” ends it.</small>`}
       ${hasWorker && html`<small class="muted">A private worker does assignments of ${name}, whatever is permitted here. “Revoke node” under “Private AI worker nodes” ends that.</small>`}
     </div>
     ${isOwner && html`<div class="cluster">${buttons}</div>`}
