@@ -124,6 +124,15 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     if (typeof mission === 'string') return dialog.say(mission);
     await panel.catchUp();
     if (!dialog.isAtHome()) throw new Error('Organization changed');
+    // Another employee may work through an outside service, of which the form hasn't warned then.
+    const { assignments } = panel.roster();
+    const isPassedOn = ({ id, values }: Records[number]): boolean =>
+      [...data.values()].includes(id) &&
+      withId(assignments, id)?.values.employeeId !== values.employeeId;
+    if (eligible.some(isPassedOn)) {
+      await load();
+      return dialog.say('These assignments have changed since you chose them. Choose again.');
+    }
     const notice = await words.order(() =>
       missionOrders.order(
         dialog,
@@ -150,13 +159,12 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     if (!dialog.isAtHome()) throw new Error('Organization changed');
     if (!dialog.isShown()) return;
     const { employees, manager, assignments } = panel.roster();
-    const active = employees.filter(isActive);
-    const specialists = active.filter(({ id }) => id !== manager?.id);
+    const specialists = employees.filter((each) => isActive(each) && each.id !== manager?.id);
     const eligible = assignments.filter(
       ({ values }) =>
         withId(specialists, values.employeeId) && textOf(values.description).length >= 12,
     );
-    const label = workLabel(active, eligible, ['Employee', 'Assigned mission']);
+    const label = workLabel(employees, eligible, ['Employee', 'Assigned mission']);
     const labelOf = (mission: Answer): string => label(mission.employeeId, mission.assignmentId);
     const missions = workList(jobs, {
       title: 'VESK-managed missions',
@@ -167,7 +175,7 @@ export function showAutonomousWorkforce(panel: Workbench): Promise<void> {
     });
     if (keepsForm) showWorkList(dialog, missions);
     else {
-      const choiceLabel = workLabel(active, eligible, ['Employee', 'Assigned work']);
+      const choiceLabel = workLabel(employees, eligible, ['Employee', 'Assigned work']);
       const choices = assignmentChoices(eligible, ({ id, values }) =>
         choiceLabel(values.employeeId, id),
       );
