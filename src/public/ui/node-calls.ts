@@ -56,8 +56,13 @@ const UNANSWERED =
 export const isUnreachable = (error: unknown): boolean =>
   [UNREACHABLE, BROKEN_OFF].includes(messageOf(error));
 
-/** What the node does once, however often it is asked: a message has an id, and an address one account. */
-const REPEATABLE = /^\/api\/(?:auth\/(?:login|register)$|orgs\/[^/]+\/messenger\/)/;
+/**
+ * What may be asked for again without a look, which would find nothing. A message has an id and an address one account, nobody
+ * has the code of an invitation whose answer got lost, and reading something aloud changes nothing. Whether an organization was
+ * founded or joined, or a password changed, the page finds out by itself.
+ */
+const REPEATABLE =
+  /^\/api\/(?:auth\/(?:login|register|password)|orgs|invitations\/redeem|orgs\/[^/]+\/(?:messenger\/.+|invitations(?:\/email)?)|ai\/.+\/(?:voice|telk\/manager\/ensure))$/;
 
 /** Answers to requests that must not be repeated unseen. */
 const toChanges = new WeakSet<Response>();

@@ -4,6 +4,7 @@ import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { distinctName, isNumbered } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import { isInDialog } from '../../ui/occupied.js';
 import type { OrganizationView, Say } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
@@ -78,15 +79,22 @@ export function createMembers(
     });
 
     const access = row.querySelector('select');
-    let { role } = member;
+    const sayRole = lineWriter(row.querySelector('[data-role]') ?? row);
+    /** Empty while nobody knows it. */
+    let role: string = member.role;
     const changeAccess = async (choice: HTMLSelectElement) => {
       const chosen = choice.value;
       try {
         await session.request(path, 'PATCH', { role: chosen });
-        role = chosen as typeof role;
-        lineWriter(row.querySelector('[data-role]') ?? row)(role);
+        role = chosen;
+        sayRole(role);
         say(`Access updated for ${member.displayName}`);
       } catch (error) {
+        if (statusOf(error) === 0) {
+          // The node may have changed it before the line broke.
+          role = '';
+          sayRole('unknown');
+        }
         choice.value = role;
         say(messageOf(error), 'failure');
       }

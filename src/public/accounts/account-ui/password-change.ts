@@ -4,6 +4,7 @@ import { tryPasswordForms } from '../../common/password-forms.js';
 import { messageOf } from '../../common/text.js';
 import { createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
+import { statusOf } from '../../ui/node-calls.js';
 import { newPasswordFields, readNewPassword } from './new-password.js';
 import type { Session } from './session.js';
 
@@ -25,6 +26,8 @@ const CONTENT = html`<p class="muted">
 /** Makes the function that insists on a new password; `changed` runs once it has been set. */
 export function createPasswordChange(session: Session, changed: () => Promise<void>): () => void {
   let required = false;
+  /** The new password that the node may have, since its answer was lost. */
+  let unanswered: unknown;
 
   const prepare = () => {
     const dialog = createDialog('passwordChangeDialog');
@@ -43,7 +46,13 @@ export function createPasswordChange(session: Session, changed: () => Promise<vo
         (currentPassword) =>
           session.request('/api/auth/password', 'POST', { currentPassword, newPassword }),
         (error) => messageOf(error) === 'Current password incorrect',
-      );
+      ).catch(async (error: unknown) => {
+        if (statusOf(error) === 0) unanswered ??= newPassword;
+        // The node then refuses the temporary password, and this dialog can't be closed.
+        if (unanswered !== newPassword || (await session.read()).user.mustChangePassword)
+          throw error;
+      });
+      unanswered = undefined;
       form.reset();
       required = false;
       dialog.close();

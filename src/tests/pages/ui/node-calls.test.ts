@@ -69,7 +69,7 @@ test('no call waits for good, and AI work and uploads get the time that they nee
     if (url === '/api/half') response.writeHead(200, { 'content-length': 99 }).write('{');
   });
   const [saved, half, answered, uploaded] = [
-    await begin('POST', '/api/orgs'),
+    await begin('POST', '/api/orgs/club/hierarchy/handoffs'),
     await begin('GET', '/api/half'),
     await begin('POST', '/api/ai/orgs/club/execute'),
     await begin('POST', '/api/organizations/club/documents', 'x'.repeat(12_000_000)),
@@ -102,6 +102,9 @@ test('nobody is told to repeat what the node may have done before the line broke
     ['POST', '/api/half', MAY_BE_DONE],
     ['GET', '/api/half', UNREACHABLE],
     ['POST', '/api/auth/login', UNREACHABLE],
+    // Nobody could see whether there is a code that nobody has got.
+    ['POST', '/api/orgs/1/invitations', UNREACHABLE],
+    ['POST', '/api/orgs/1/hierarchy/handoffs', MAY_BE_DONE],
   ] as const) {
     const outcome = await begin(method, path);
     await until(async () => (await outcome()) === text);
