@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import type { Fields } from '../../../public/common/fields.js';
 import { isUuidInAnyCase } from '../../../public/common/identifiers.js';
 import { is } from '../../../public/common/shapes.js';
-import { compareTexts, cutText, textOf } from '../../../public/common/text.js';
+import { bothEnds, compareTexts, cutText, textOf } from '../../../public/common/text.js';
 import { isGenuineWork } from '../../../public/workforce/vouched.js';
 import { sha256Hex } from '../../common/digests.js';
 import type { WithLock } from '../../common/queue-lock.js';
@@ -247,8 +247,9 @@ export function createTELKReviewedExperience(options: {
           verdict: each.verdict,
           reviewedAt: each.reviewedAt,
           revoked: Boolean(each.revokedAt),
-          // Several lessons may stem from the same employee and the same matter, and one of them is to be revoked.
-          lesson: each.revokedAt ? null : each.lesson,
+          // Several lessons may stem from the same employee and the same matter, and one of them is to be revoked. There can
+          // be a thousand, and pages ask often, so only enough to recognize one.
+          lesson: each.revokedAt ? null : bothEnds(textOf(each.lesson), 160),
           unusedLesson: unused.get(textOf(each.id)) ?? null,
         })),
     } as const;

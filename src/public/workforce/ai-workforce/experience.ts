@@ -134,7 +134,7 @@ function subjectOf({ employeeId, worklogId }: Answer, { employees, logs, creditO
 function lessonIn({ lesson, unusedLesson }: Answer): Markup | false {
   const [used, unused] = [textOf(lesson), textOf(unusedLesson)];
   return unused === ''
-    ? used !== '' && html`<small class="muted">“${bothEnds(used, 160)}”</small>`
+    ? used !== '' && html`<small class="muted">“${used}”</small>`
     : html`<p class="muted">Not used any more, since whoever wrote it is no longer owner or admin, or the work is gone: “${unused}” To keep it, copy it, revoke it here and teach it again.</p>`;
 }
 
