@@ -64,12 +64,12 @@ export function watchFormerOrganization(
       },
     };
     // Whoever founded an organization before joining the one that was meant often has two of a name.
-    const own = store.workspaces();
-    const here = `This is another organization, “${distinctName(active, own)}”.`;
-    const former = own.find(({ id }) => id === formerId);
+    const { organizations } = page.account();
+    const here = `This is another organization, “${distinctName(active, organizations)}”.`;
+    const former = organizations.find(({ id }) => id === formerId);
     if (former) {
       const action = { label: 'Go back there', run: () => switchTo(formerId) };
-      const name = distinctName(former, own);
+      const name = distinctName(former, organizations);
       return { text: `You were working in “${name}”. ${here}`, action, otherwise: stay };
     }
     const closed = store.otherWorkspaces().find(({ id }) => id === formerId);

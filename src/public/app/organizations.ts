@@ -132,7 +132,8 @@ export function createOrganizations(
       // After a sign-out, nobody may read the names of the last account's organizations.
       const workspaces = active ? store.workspaces() : [];
       const options = html`${workspaces.map(
-        (each) => html`<option value="${each.id}">${distinctName(each, workspaces)}</option>`,
+        (each) =>
+          html`<option value="${each.id}">${distinctName(each, page.account().organizations)}</option>`,
       )}`;
       update(selector, options);
       if (active) selector.value = active.id;

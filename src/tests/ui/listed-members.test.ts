@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { readMembers } from '../../public/accounts/account-ui/answers.js';
 import { membersOf } from '../../public/messenger/members.js';
+import { distinctName } from '../../public/ui/listed-members.js';
 
 test('members of the same name can be told apart wherever they are chosen', () => {
   const names = [
@@ -56,4 +57,24 @@ test('members of the same name can be told apart wherever they are chosen', () =
       shown,
     );
   }
+});
+
+test('a new organization changes no number by which others of its name are known', () => {
+  const founded = [
+    { id: 'c', name: 'Miller' },
+    { id: 'd', name: 'Choir' },
+    // Somebody who has left the family may have founded it, and looks alike on purpose.
+    { id: 'b', name: 'Miller\u200b' },
+    { id: 'a', name: 'Miller' },
+  ];
+  const namesOf = (organizations: typeof founded) =>
+    organizations.map((each) => distinctName(each, organizations));
+  const names = [
+    'Miller · 1st of this name',
+    'Choir',
+    'Miller\u200b · 2nd of this name',
+    'Miller · 3rd of this name',
+  ];
+  assert.deepEqual(namesOf(founded), names);
+  assert.deepEqual(namesOf(founded.slice(0, 3)), names.slice(0, 3));
 });

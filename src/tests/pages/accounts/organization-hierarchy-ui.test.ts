@@ -194,7 +194,7 @@ test('linked organizations of the same name are told apart, also before one is u
     await node.call('POST', answer, owner, {});
     return choir;
   };
-  const own = [await link(owner), await link(owner)].sort();
+  const own = [await link(owner), await link(owner)];
   const foreign = [await link(stranger), await link(stranger)];
   const { page, dialog, press } = await openHierarchy(node.address, { token: owner });
   const names = [

@@ -89,12 +89,12 @@ test('whoever was in another organization of the same name learns that this is n
   }
   const { page } = await openWorkspacePage(browser, node.address, { token: owner });
   await page.getByText('Signed in:').waitFor();
-  await choose(page, 'Rowing Club');
+  await choose(page, 'Rowing Club · 2nd of this name');
   assert.deepEqual(await reload(page), [
-    'You were working in “Rowing Club”. This is another organization, “Rowing club”.',
+    'You were working in “Rowing Club · 2nd of this name”. This is another organization, “Rowing club · 1st of this name”.',
   ]);
   await press(page, 'Go back there');
-  assert.equal(await shownIn(page), 'Rowing Club');
+  assert.equal(await shownIn(page), 'Rowing Club · 2nd of this name');
   // Two with the very same name are told apart where somebody chooses one, and where it is shown.
   await node.call('POST', '/api/orgs', owner, { name: 'Rowing Club' });
   await reload(page);
@@ -104,7 +104,7 @@ test('whoever was in another organization of the same name learns that this is n
 
   const { page: editors } = await openWorkspacePage(browser, node.address, { token: editor });
   await editors.getByText('Signed in:').waitFor();
-  await choose(editors, 'Rowing club');
+  await choose(editors, 'Rowing club · 1st of this name');
   await removeMember(node, id, editor);
   assert.deepEqual(await reload(editors), [
     '“Rowing club”, where you were working, is no longer open to you. This is another organization, “Rowing Club”.',
