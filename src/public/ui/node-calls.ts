@@ -56,13 +56,23 @@ const UNANSWERED =
 export const isUnreachable = (error: unknown): boolean =>
   [UNREACHABLE, BROKEN_OFF].includes(messageOf(error));
 
-/**
- * What may be asked for again without a look, which would find nothing. A message has an id and an address one account, nobody
- * has the code of an invitation whose answer got lost, and reading something aloud changes nothing. Whether an organization was
- * founded or joined, or a password changed, the page finds out by itself.
- */
-const REPEATABLE =
-  /^\/api\/(?:auth\/(?:login|register|password)|orgs|invitations\/redeem|orgs\/[^/]+\/(?:messenger\/.+|invitations(?:\/email)?)|ai\/.+\/(?:voice|telk\/manager\/ensure))$/;
+/** What may be asked for again without a look, which would find nothing or cost what is typed. */
+const REPEATABLE = new RegExp(
+  `^/api/(?:${[
+    // An address has one account, and a message an id.
+    'auth/(?:login|register)',
+    'orgs/[^/]+/messenger/.+',
+    // The page finds out by itself what the first try has done.
+    'auth/password',
+    'orgs',
+    'invitations/redeem',
+    'private/orgs/[^/]+/records(?:/[^/]+)?',
+    // Nobody has the code of an invitation whose answer got lost.
+    'orgs/[^/]+/invitations(?:/email)?',
+    // Changes nothing, or nothing more.
+    'ai/.+/(?:voice|telk/manager/ensure)',
+  ].join('|')})$`,
+);
 
 /** Answers to requests that must not be repeated unseen. */
 const toChanges = new WeakSet<Response>();
