@@ -5,7 +5,7 @@ import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { compareTexts, oneLine, textOf } from '../common/text.js';
 
 /** Some of these count as letters or signs, such as the filler of Korean and the empty sign of Braille. */
-export const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
+const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
 const EMPTY_SIGN = '\u2800';
 /** Behind one of these, letters stand in another order than they are written in. */
 const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
@@ -37,18 +37,24 @@ export const numbered = (name: string, place: number): string =>
   `${name} · ${ordinal(place)} of this name`;
 export const isNumbered = (displayName: string): boolean => NUMBER.test(displayName);
 
+const seen = (name: string): string =>
+  oneLine(name.normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '));
+
+const LOOKALIKE = new RegExp(`[${[...LOOKALIKES.keys()].join('')}]`, 'gu');
+const inLatin = (text: string): string =>
+  text.toLowerCase().replace(LOOKALIKE, (character) => LOOKALIKES.get(character) ?? character);
+
+/** Two names that read the same have the same text here, whatever characters they are made of. */
+export const readsAs = (name: string): string => inLatin(seen(name));
+
 /**
  * Names that share one of these texts pass for each other: they differ only in capitals, or look alike
  * whatever characters they are made of. One text can't tell both: a small "l" is an "L" in "lisa", and passes
  * for an "I" in "lan".
  */
 export function looksOf(name: string): readonly string[] {
-  const seen = oneLine(
-    name.normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '),
-  ).replace(NUMBER, '');
-  return [seen, seen.replace(/\p{L}+/gu, withPlainL)].map((text) =>
-    text.toLowerCase().replace(/./gu, (character) => LOOKALIKES.get(character) ?? character),
-  );
+  const text = seen(name).replace(NUMBER, '');
+  return [text, text.replace(/\p{L}+/gu, withPlainL)].map(inLatin);
 }
 
 /** The order in which people look for somebody in a long list. */

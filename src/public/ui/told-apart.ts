@@ -2,15 +2,11 @@
 // wrong one.
 
 import { oneLine } from '../common/text.js';
-import { INVISIBLE, numbered } from './listed-members.js';
+import { numbered, readsAs } from './listed-members.js';
 
 interface Identified {
   readonly id: string;
 }
-
-/** Text that was pasted may hold soft hyphens, and names of files from a Mac write an "é" as two characters. */
-const looksOf = (name: string): string =>
-  oneLine(name.normalize('NFKC').replace(INVISIBLE, '')).toLowerCase();
 
 /** Adds something to the names that read the same. `add` gets all items of one name, which can be thousands. */
 function addWhereAlike<Item extends Identified>(
@@ -20,7 +16,7 @@ function addWhereAlike<Item extends Identified>(
 ): void {
   const groups = new Map<string, Item[]>();
   for (const item of items) {
-    const looks = looksOf(names.get(item.id) ?? '');
+    const looks = readsAs(names.get(item.id) ?? '');
     const group = groups.get(looks);
     if (group) group.push(item);
     else groups.set(looks, [item]);

@@ -7,7 +7,8 @@ test('two things that have the same name are told apart by what differs', () => 
   const events = [
     { id: 'c', title: 'Board meeting', date: '4 May', place: 'Club house' },
     { id: 'a', title: 'board  meeting', date: '4 May', place: 'Harbour' },
-    { id: 'b', title: 'Board meeting', date: '1 June', place: 'Harbour' },
+    // With an invisible sign, as somebody writes it who wants the wrong one to be chosen.
+    { id: 'b', title: 'Board\u200b meeting', date: '1 June', place: 'Harbour' },
     { id: 'e', title: 'Regatta', date: '1 June', place: '' },
     { id: 'd', title: 'Party', date: '', place: '' },
     { id: 'f', title: 'Party', date: '', place: '' },
@@ -26,7 +27,7 @@ test('two things that have the same name are told apart by what differs', () => 
   const expected = [
     'Board meeting · 4 May · Club house',
     'board  meeting · 4 May · Harbour',
-    'Board meeting · 1 June',
+    'Board\u200b meeting · 1 June',
     'Regatta',
     'Party · 1st of this name',
     'Party · 2nd of this name',
