@@ -63,13 +63,14 @@ const REPEATABLE = new RegExp(
     'auth/(?:login|register)',
     'orgs/[^/]+/messenger/.+',
     // The page finds out by itself what the first try has done.
-    'auth/password',
+    'auth/(?:password|recover)',
     'orgs',
     'invitations/redeem',
     'private/orgs/[^/]+/records(?:/[^/]+)?',
     // Nobody has the code of an invitation whose answer got lost.
     'orgs/[^/]+/invitations(?:/email)?',
     // Changes nothing, or nothing more.
+    'auth/profile',
     'ai/.+/(?:voice|telk/manager/ensure)',
   ].join('|')})$`,
 );

@@ -3,7 +3,7 @@
 import organizations from '../../organizations.json' with { type: 'json' };
 import { createDialog, lineWriter, onSubmit, whenClosed } from '../../ui/dialogs.js';
 import { html } from '../../ui/markup.js';
-import { callNode } from '../../ui/node-calls.js';
+import { callNode, statusOf } from '../../ui/node-calls.js';
 import { newPasswordFields, readNewPassword } from './new-password.js';
 import type { Session } from './session.js';
 import type { SignInPanel } from './sign-in-panel.js';
@@ -48,6 +48,14 @@ function prepare(panel: SignInPanel, session: Pick<Session, 'user'>) {
   // Whoever finds an unused code here can take the account with a password of their own.
   whenClosed(dialog.element, () => form.reset());
 
+  /** The same until something else is typed: sent again after a lost answer, the code would be used up. */
+  let name = '';
+  const beginCall = (): void => {
+    name = crypto.randomUUID();
+  };
+  beginCall();
+  form.addEventListener('input', beginCall);
+
   // A code is often copied with the blanks around it, which would make it too long.
   code.addEventListener('change', () => {
     code.value = code.value.trim();
@@ -58,7 +66,11 @@ function prepare(panel: SignInPanel, session: Pick<Session, 'user'>) {
     await callNode('/api/auth/recover', {
       method: 'POST',
       body: { email: address, recoveryCode: code.value.trim(), newPassword },
+      name,
       refusal: 'Unable to verify code',
+    }).catch((error: unknown) => {
+      if (statusOf(error) > 0) beginCall();
+      throw error;
     });
     dialog.close();
     // Somebody may have closed the dialog and signed in meanwhile. The panel would cover their page.

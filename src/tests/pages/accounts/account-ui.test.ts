@@ -691,6 +691,11 @@ test('a temporary password is changed before anything else, and a forgotten one 
   await page.route('**/api/auth/recover', (route) => route.fulfill(proxyPage), { times: 1 });
   await dialog.getByRole('button', { name: 'Verify code and change password' }).click();
   await dialog.getByText('Unable to verify code').waitFor();
+  // The code works once, and the node has taken it.
+  await loseAnswer(page, '**/api/auth/recover');
+  const lost = page.waitForEvent('requestfailed');
+  await dialog.getByRole('button', { name: 'Verify code and change password' }).click();
+  await lost;
   await dialog.getByRole('button', { name: 'Verify code and change password' }).click();
   await message.getByText('Password changed successfully.').waitFor();
   assert.equal(await page.locator('#signInEmail').inputValue(), 'viewer@example.org');
