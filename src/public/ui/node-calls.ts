@@ -62,16 +62,17 @@ const REPEATABLE = new RegExp(
     // An address has one account, and a message an id.
     'auth/(?:login|register)',
     'orgs/[^/]+/messenger/.+',
-    // The page finds out by itself what the first try has done.
+    // The page or the node finds out by itself what the first try has done.
     'auth/(?:password|recover)',
-    'orgs',
+    'orgs(?:/hierarchy/bulk)?',
+    'ai/.+/telk/manager/(?:ensure|roster|import-role)',
     'invitations/redeem',
     'private/orgs/[^/]+/records(?:/[^/]+)?',
     // Nobody has the code of an invitation whose answer got lost.
     'orgs/[^/]+/invitations(?:/email)?',
     // Changes nothing, or nothing more.
     'auth/profile',
-    'ai/.+/(?:voice|telk/manager/ensure)',
+    'ai/.+/voice',
   ].join('|')})$`,
 );
 

@@ -104,6 +104,8 @@ test('nobody is told to repeat what the node may have done before the line broke
     ['POST', '/api/auth/login', UNREACHABLE],
     // Nobody could see whether there is a code that nobody has got.
     ['POST', '/api/orgs/1/invitations', UNREACHABLE],
+    // Whoever saw the new organizations would miss the employees that were planned for them.
+    ['POST', '/api/orgs/hierarchy/bulk', UNREACHABLE],
     // Whoever closed the dialog to look would lose a text that no browser keeps.
     ['PUT', '/api/private/orgs/1/records/2', UNREACHABLE],
     ['POST', '/api/private/orgs/1/records/2/grant', MAY_BE_DONE],
