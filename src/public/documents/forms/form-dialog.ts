@@ -257,9 +257,13 @@ export function createFormDialog(options: WorkToolsOptions) {
     const { template, workspace, existing } = current;
     if (!dialog.isAtHome()) throw new Error('Organization changed; printing cancelled');
     const entries = readEntries();
+    const record = existing && getRecord(workspace.ops, 'form', existing.id);
+    const now = record ? textsOf(template, record) : {};
     const isSaved =
       existing !== undefined &&
-      Object.entries(entries).every(([name, text]) => text === existing.shown[name]);
+      Object.entries(entries).every(
+        ([name, text]) => text === existing.shown[name] && now[name] === existing.before[name],
+      );
     const lines = template.fields.map((field) => {
       const text = entries[nameOf(field)];
       const tick = text === 'true' ? 'Yes' : 'No';
@@ -270,7 +274,7 @@ export function createFormDialog(options: WorkToolsOptions) {
       mime: 'text/plain',
       content: lines.join('\n\n'),
       organization: workspace.name,
-      // People pay by a paper that says “Approved”.
+      // People pay by a paper that says “Approved”. A colleague may have corrected the form since it was opened.
       revision: isSaved ? 'Saved form — current editor view' : 'Blank/unsaved form',
       classification: 'Shared organization form · review before distribution',
       note: 'If this form includes personal details, secure printed copies appropriately.',

@@ -34,12 +34,6 @@ test('a form is filled, changed beside a colleague, and printed', async (t) => {
   assert.match(await saved.innerText(), /\nMara · 12\.50\n/);
 
   await page.locator('[data-form-action="open"]:focus').click();
-  await write([
-    'form',
-    (await records('form'))[0]?.id ?? '',
-    { title: 'Paddles', f_amount_cad: '20' },
-  ]);
-  await page.getByText('Paddles').waitFor();
   const printed = async (): Promise<string> => {
     await press('Print form');
     const paper = (await page.locator('.print-preview .paper').textContent()) ?? '';
@@ -47,8 +41,18 @@ test('a form is filled, changed beside a colleague, and printed', async (t) => {
     return paper;
   };
   assert.match(await printed(), /Saved form — current editor view.*Name: Mara\n\n/s);
+  await dialog.getByLabel('Notes').fill('By card');
+  assert.match(await printed(), /Blank\/unsaved form.*Notes: By card/s);
+  await dialog.getByLabel('Notes').fill('');
+  await write([
+    'form',
+    (await records('form'))[0]?.id ?? '',
+    { title: 'Paddles', f_amount_cad: '20' },
+  ]);
+  await page.getByText('Paddles').waitFor();
+  // Somebody has corrected the amount that stands on this paper.
+  assert.match(await printed(), /Blank\/unsaved form.*Name: Mara\n\n/s);
   await dialog.getByLabel('Notes').fill('Paid in cash');
-  assert.match(await printed(), /Blank\/unsaved form.*Notes: Paid in cash/s);
   await press('Save form');
   await eventually(stored, ['Paddles', 'Mara', '20', 'Paid in cash']);
 });
