@@ -5,10 +5,9 @@ import { nameOfStatus } from '../common/finished.js';
 import { bothEnds, cutText, isSameName, textOf } from '../common/text.js';
 import { describeCell } from '../documents/sheets/sheet-rows.js';
 import { historyOf, itemsByType, type MaterializedRecord, recordsOf } from '../log/core.js';
-import { timeOfClock } from '../log/edit-clocks.js';
-import { localTime } from '../ui/device-time.js';
 import type { LocalWorkspace, Page } from '../ui/page.js';
 import { toldApart } from '../ui/told-apart.js';
+import { whenMade } from '../ui/when-made.js';
 import { creditsIn } from '../workforce/credit.js';
 import { learnNames } from '../workspace/last-writer.js';
 import {
@@ -52,7 +51,7 @@ export function nameOf(workspace: LocalWorkspace, text: Edited): string {
     titleOf,
     ({ values }) => textOf(values.date),
     ({ values }) => textOf(values.owner),
-    ({ type, id }) => `made ${localTime(timeOfClock(editsOf(type, id)[0]?.clock ?? 0))}`,
+    ({ type, id }) => whenMade(editsOf(type, id)),
   )(whole);
 }
 

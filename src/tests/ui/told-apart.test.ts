@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { bothEnds } from '../../public/common/text.js';
 import { toldApart } from '../../public/ui/told-apart.js';
+import { whenMade } from '../../public/ui/when-made.js';
 
 test('two things that have the same name are told apart by what differs', () => {
   const events = [
@@ -36,6 +37,13 @@ test('two things that have the same name are told apart by what differs', () => 
   ];
   assert.deepEqual(namesOf(events), expected);
   assert.deepEqual(namesOf([...events].reverse()), expected);
+});
+
+test('nobody reads a date of a record that is older than the dates of edits', () => {
+  const madeBy = (clock: number): string =>
+    whenMade([{ opId: 'a', actor: 'b', clock, entityType: 'sheet', entityId: 'c' }]);
+  assert.equal(madeBy(7000), '');
+  assert.match(madeBy(10 * 60 * 60 * 24 * 100), /^made Apr 1[01], 2026/);
 });
 
 test('a long title that has to be shortened keeps its end', () => {

@@ -2,16 +2,15 @@
 
 import { cutText, messageOf, textOf } from '../../common/text.js';
 import { getRecord, historyOf, itemsByType, type OperationLog } from '../../log/core.js';
-import { timeOfClock } from '../../log/edit-clocks.js';
 import { type Action, onActions } from '../../ui/actions.js';
 import { whileDisabled } from '../../ui/buttons.js';
-import { localTime } from '../../ui/device-time.js';
 import { pickFile } from '../../ui/file-picker.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { noteOnlyCopy } from '../../ui/occupied.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { rememberMember } from '../../ui/same-member.js';
 import { questionAbout, toldApart } from '../../ui/told-apart.js';
+import { whenMade } from '../../ui/when-made.js';
 import type { WorkToolsOptions } from '../workspace-tools/options.js';
 import type { SheetTemplate } from '../wovent-templates.js';
 import { enteredText } from './formula-texts.js';
@@ -66,7 +65,7 @@ function namesIn(ops: OperationLog): (sheet: { readonly id: string }) => string 
   return toldApart(
     itemsByType(ops, 'sheet'),
     ({ values }) => textOf(values.title),
-    ({ id }) => `made ${localTime(timeOfClock(edits('sheet', id)[0]?.clock ?? 0))}`,
+    ({ id }) => whenMade(edits('sheet', id)),
   );
 }
 
