@@ -45,6 +45,8 @@ type Pair = readonly [own: string, others: string];
 /** The member's text and that of the others, each with all that fits together. They are the same where everything does. */
 function versionsOf({ changes, before, now }: OpenEdit, field: string, merge: Merge): Pair {
   const [own = '', others = ''] = [changes[field], now[field]];
+  // A draft had another text there. Whoever puts the first one back may mean it.
+  if (own === before[field]) return [own, others];
   const mergeInto = (first: string, second: string, insists = false): string | null =>
     merge(field, { before: before[field] ?? '', first, second }, insists);
   const merged = mergeInto(others, own);

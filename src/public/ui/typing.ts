@@ -209,11 +209,10 @@ export function watchTyping(dialog: HTMLDialogElement, fields = fieldsIn(dialog)
         recordId: draft?.recordId ?? crypto.randomUUID(),
       };
     },
-    /** Others have changed what is stored for these fields, and the dialog shows it now. */
-    renewed(texts: Texts): void {
-      const shown = Object.entries(fields.read()).filter(([name]) => name in texts);
-      beginning = { ...beginning, ...Object.fromEntries(shown) };
-      stored = { ...stored, ...texts };
+    /** Others have changed what is stored, and the fields hold that now. */
+    renewed(before: Texts): void {
+      beginning = fields.read();
+      stored = before;
     },
     /**
      * Runs what saves the typed text, which counts as typed and stays a draft until that has succeeded.
