@@ -89,6 +89,7 @@ export function createDialog(
       isFilled = true;
       return typing.begin(place, before);
     },
+    renewed: typing.renewed,
     /** Brings the content up to date in place, around whatever the member is doing in it. */
     update(title: string, content: Markup): void {
       const didTake = takesLongText();

@@ -146,6 +146,9 @@ test('whoever approves a form hears that its amount has changed, also where both
   const decision = async () =>
     (await records('form')).find(({ id }) => id === 'boat')?.values.f_decision;
   assert.equal(await decision(), 'Pending');
+  // What they are asked to read stands there.
+  assert.equal(await dialog.getByLabel('Amount CAD').inputValue(), '2050');
+  assert.equal(await dialog.getByLabel('Details').inputValue(), 'Paid by card\nRed\nBlue');
   await press('Save form');
   await eventually(decision, 'Approved');
 
