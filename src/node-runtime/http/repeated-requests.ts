@@ -13,6 +13,8 @@ const MOST_REMEMBERED = 1000;
  * for a lost one would pay for them twice.
  */
 const LONGEST_ANSWER = 64 * 1024;
+/** What AI services have answered is remembered apart: members send a thousand other calls within minutes. */
+const PAID_PATH = '/api/ai-bridge/';
 
 interface Answer {
   readonly status: number;
@@ -58,7 +60,8 @@ function record(response: ServerResponse): () => Answer | undefined {
 }
 
 export function createRepeatedRequests() {
-  const earlier = new Map<string, Promise<Answer | undefined>>();
+  const paid = new Map<string, Promise<Answer | undefined>>();
+  const others: typeof paid = new Map();
 
   /** Serves a request, unless it is the copy of one that was served to its end. */
   return async function serveOnce(
@@ -70,6 +73,7 @@ export function createRepeatedRequests() {
     // What is only read can be read again. Strangers could have a thousand of the page's files remembered.
     if (typeof id !== 'string' || request.method === 'GET') return serve();
     const name = [id, request.method, request.url, authorization].join(' ');
+    const earlier = request.url?.startsWith(PAID_PATH) ? paid : others;
     const former = earlier.get(name);
     const answerOnce = async (): Promise<Answer | undefined> => {
       const answer = await former;
@@ -80,14 +84,15 @@ export function createRepeatedRequests() {
       const recorded = record(response);
       await serve();
       const given = recorded();
-      // Of a request that broke off halfway, or that failed, nothing may have been done.
-      return request.complete && given && given.status < 500 ? given : undefined;
+      // Of a request that broke off halfway, or that failed, nothing may have been done. Strangers could have a thousand
+      // refusals remembered.
+      return request.complete && given && given.status < 400 ? given : undefined;
     };
     // Each copy waits for the one before it, so that of several only one tries again.
     const answered = answerOnce();
     earlier.set(name, answered);
     const [oldest = ''] = earlier.keys();
     if (earlier.size > MOST_REMEMBERED) earlier.delete(oldest);
-    await answered;
+    if (!(await answered) && earlier.get(name) === answered) earlier.delete(name);
   };
 }

@@ -53,6 +53,26 @@ test('a failed call is tried again by one of its copies, and no answer reaches a
   assert.deepEqual(await call(requestOf('Ada', '/api/other')), [200, 'answer 4']);
 });
 
+test('no other calls make the node forget an answer that was paid for', async () => {
+  const serveOnce = createRepeatedRequests();
+  let served = 0;
+  const call = (url: string, status = 200): Promise<void> => {
+    const { response } = createResponse();
+    return serveOnce(requestOf('Ada', url), response, async () => {
+      served += 1;
+      response.writeHead(status).end('');
+    });
+  };
+  await call('/api/ai-bridge/orgs/club/run');
+  for (let number = 0; number < 1000; number += 1) {
+    await call(`/api/workspaces/${number}`);
+    await call(`/api/ai-bridge/orgs/${number}/run`, 403);
+  }
+  served = 0;
+  await call('/api/ai-bridge/orgs/club/run');
+  assert.equal(served, 0);
+});
+
 test('a call whose connection broke while it waited for its turn is carried out by its copy', async (t) => {
   const arrived: IncomingMessage[] = [];
   let goOn = (): void => undefined;
