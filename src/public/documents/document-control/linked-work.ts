@@ -1,10 +1,10 @@
 // What the workspace knows about a revision: the work of which it is a copy, and its activity.
 
 import { bothEnds, oneLine, textOf } from '../../common/text.js';
-import { itemsByType, type MaterializedRecord, recordsOf } from '../../log/core.js';
-import { localTime } from '../../ui/device-time.js';
+import { historyOf, itemsByType, type MaterializedRecord, recordsOf } from '../../log/core.js';
 import type { LocalWorkspace } from '../../ui/page.js';
 import { toldApart } from '../../ui/told-apart.js';
+import { whenMade } from '../../ui/when-made.js';
 import { creditsIn } from '../../workforce/credit.js';
 import type { ControlledDocumentEntry } from '../document-entry.js';
 
@@ -34,7 +34,7 @@ export function linkedWork(
   workspace: LocalWorkspace,
   documents: readonly ControlledDocumentEntry[],
 ) {
-  const find = recordsOf(workspace.ops);
+  const [find, edits] = [recordsOf(workspace.ops), historyOf(workspace.ops)];
   const credits = creditsIn(workspace);
   const nameOfActivity = activityNames(workspace);
   const works = documents.flatMap(({ recordType = 'upload', recordId }) => {
@@ -45,7 +45,7 @@ export function linkedWork(
     [...new Map(works.map((work) => [work.id, work])).values()],
     (work) => credits.titleOf(work) || textOf(work.values.employeeName),
     dateOf,
-    ({ values }) => localTime(textOf(values.createdAt)),
+    ({ type, id }) => whenMade(edits(type, id)),
     ({ values }) => bothEnds(oneLine(textOf(values.body)), LONGEST_TEXT),
   );
   return {

@@ -622,6 +622,16 @@ test('a work item is saved as a snapshot', async (t) => {
   await press('Delete draft');
   assert.match((await asked).message(), /, version 1\nClean the boathouse · 2027-03-01$/);
 
+  // Most work has no day of its own.
+  await write(['task', randomUUID(), { title }]);
+  await open('tasks');
+  const saving = page.getByLabel(`Save to Document Control: ${title}`);
+  await eventually(() => saving.count(), 2);
+  await saving.first().click();
+  await notice('Saved Wovent-task-Q3-plan--r-sum-.json to Document Control v1');
+  await page.getByLabel('Search documents').fill(`${title} · made`);
+  await eventually(() => row.count(), 1);
+
   // The store replaces some signs in a name, but people search for what they have called their file.
   await choose(UPLOAD, 'Smith & Sons – Jörg’s offer.json', '{}');
   await notice('Smith _ Sons _ Jörg_s offer.json saved as revision 1');
