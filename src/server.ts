@@ -132,6 +132,8 @@ function failureText(error: unknown): unknown {
 
 /** Runs the node as this process, until that is ended from outside. */
 export async function runNode(): Promise<void> {
+  // A log that can't be written, such as a file on a full disk, would otherwise end the node for everybody.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
   try {
     await startNode();
   } catch (error) {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -18,7 +18,7 @@ import { streamFile } from '../../node-runtime/http/file-answers.js';
 import { type RunningNode, startNode } from '../../server.js';
 import { folderWith } from '../support/folders.js';
 import { freePort } from '../support/free-port.js';
-import { runProgram } from '../support/program.js';
+import { programFile, runProgram } from '../support/program.js';
 import { PATIENCE_MS } from '../support/until.js';
 
 let root: string;
@@ -281,6 +281,25 @@ test('a start that a damaged file stops names the file', async (t) => {
       assert.ok(errors.startsWith(join(COLLAB_DATA_DIR, file)), errors);
     }),
   );
+});
+
+test('a node whose log is on a full disk goes on', {
+  skip: !existsSync('/dev/full') && 'only Linux has a file that is always full',
+}, async (t) => {
+  const COLLAB_DATA_DIR = await folderWith(t, {});
+  const log = await open('/dev/full', 'w');
+  t.after(() => log.close());
+  const full = spawn(process.execPath, [programFile('server')], {
+    env: { COLLAB_DATA_DIR, PORT: '0' },
+    stdio: ['ignore', 'pipe', log.fd],
+  });
+  t.after(() => full.kill('SIGKILL'));
+  assert(full.stdout);
+  const [line] = (await once(full.stdout, 'data')) as [Buffer];
+  const [origin = ''] = /http:\S+/.exec(String(line)) ?? [];
+  // Each refusal is a line of the log.
+  for (let count = 0; count < 10; count += 1)
+    assert.equal((await fetch(`${origin}/api/auth/me`)).status, 401);
 });
 
 test('a node never serves anybody while a key rotation is unfinished', async () => {
