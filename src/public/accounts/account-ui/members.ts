@@ -2,7 +2,7 @@
 
 import { messageOf } from '../../common/text.js';
 import { CLOSE_ACTION, createDialog, lineWriter, onSubmit } from '../../ui/dialogs.js';
-import { distinctName, isNumbered } from '../../ui/listed-members.js';
+import { distinctName } from '../../ui/listed-members.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { statusOf } from '../../ui/node-calls.js';
 import { isInDialog } from '../../ui/occupied.js';
@@ -41,11 +41,6 @@ const memberRow = (member: Member, isOwner: boolean): Markup =>
     </form>
     ${isOwner && member.role !== 'owner' && accessChoice(member)}
   </li>`;
-
-/** Some are one person who has made a second account: then the last number is the one to write to. */
-const namesakes = (members: readonly Member[]): Markup | false =>
-  members.some(({ displayName }) => isNumbered(displayName)) &&
-  html`<p class="muted">Members of the same name are numbered in the order in which they joined.</p>`;
 
 /** Neither leaving nor handing on the organization has a button. */
 const wayOut = (isOwner: boolean): Markup =>
@@ -111,7 +106,7 @@ export function createMembers(
           only to this organization.
         </p>
         <ul class="members">${members.map((member) => memberRow(member, isOwner))}</ul>
-        ${namesakes(members)} ${wayOut(isOwner)} ${renderRemoval(organization, members)}
+        ${wayOut(isOwner)} ${renderRemoval(organization, members)}
         <footer class="dialog-footer">
           <p class="message" role="status"></p>
           <button type="button" data-dialog-action="close">Close</button>

@@ -158,8 +158,6 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   await friend.dialog.getByText('Ask its owner to remove you').waitFor();
   await friend.dialog.getByText('can hand the owner’s account to somebody else').waitFor();
   assert.equal(await friend.dialog.getByRole('button').count(), 1);
-  const namesakes = friend.dialog.getByText('numbered in the order in which they joined');
-  assert.equal(await namesakes.count(), 0);
   await friend.page.keyboard.press('Escape');
 
   // Her name is saved, and she learns why the page doesn't show it yet.
@@ -188,7 +186,7 @@ test('somebody registers, founds an organization, and a friend joins it with a c
   await node.call('PATCH', '/api/auth/profile', (await friend.storedToken()) ?? '', identity);
   await friend.account.click();
   await friend.dialog.getByRole('button', { name: 'Members & roles' }).click();
-  await namesakes.waitFor();
+  await friend.dialog.getByText('2nd of this name to join').waitFor();
   assert.deepEqual([...faults, ...friend.faults], []);
 });
 

@@ -111,8 +111,8 @@ test('what somebody sends to a part of a group stands in no chat of the whole gr
 
 test('nobody’s chat passes for that of others, whatever they call themselves', () => {
   const usual = [
-    'Ben Okri · 1st of this name',
-    'Ben Okri · 2nd of this name',
+    'Ben Okri · 1st of this name to join',
+    'Ben Okri · 2nd of this name to join',
     'Cem Kaya',
     'Lund, Eva',
   ];

@@ -182,7 +182,9 @@ test('who joins while a screen is shared sees the screen, and who shares it read
   await bens.joinById(roomId);
   await plays(bens.page, ada.name, 'audio,video');
   await adas.page.setViewportSize({ width: 390, height: 844 });
-  const caption = adas.page.locator('figcaption', { hasText: `${name} · 1st of this name` });
+  const caption = adas.page.locator('figcaption', {
+    hasText: `${name} · 1st of this name to join`,
+  });
   assert(await caption.evaluate(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth));
 });
 
