@@ -8,7 +8,7 @@ import { compareTexts, oneLine, textOf } from '../common/text.js';
 const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
 const EMPTY_SIGN = '\u2800';
 /** Behind one of these, letters stand in another order than they are written in. */
-const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
+export const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
 
 /**
  * Letters of other scripts, rare Latin ones, digits and a sign, each with the Latin letter that looks like

@@ -1,12 +1,15 @@
 // Names for somebody who has to pick, share, approve or delete one of several things. Two that read the same lead to the
 // wrong one.
 
-import { oneLine } from '../common/text.js';
-import { numbered, readsAs } from './listed-members.js';
+import { compareTexts, oneLine, textOf } from '../common/text.js';
+import { numbered, REORDERING, readsAs } from './listed-members.js';
 
 interface Identified {
   readonly id: string;
+  readonly values?: { readonly createdAt?: unknown };
 }
+
+const ageOf = ({ id, values }: Identified): string => `${textOf(values?.createdAt)} ${id}`;
 
 /** Adds something to the names that read the same. `add` gets all items of one name, which can be thousands. */
 function addWhereAlike<Item extends Identified>(
@@ -16,7 +19,8 @@ function addWhereAlike<Item extends Identified>(
 ): void {
   const groups = new Map<string, Item[]>();
   for (const item of items) {
-    const looks = readsAs(names.get(item.id) ?? '');
+    // A capital "I" passes for a small "l".
+    const looks = readsAs(names.get(item.id) ?? '').replaceAll('i', 'l');
     const group = groups.get(looks);
     if (group) group.push(item);
     else groups.set(looks, [item]);
@@ -37,7 +41,10 @@ export function toldApart<Item extends Identified>(
   nameOf: (item: Item) => string,
   ...details: readonly ((item: Item) => string)[]
 ): (item: Identified) => string {
-  const names = new Map(items.map((item) => [item.id, nameOf(item)]));
+  // Names also stand within questions, where one of several lines would pass for the program's own words.
+  const names = new Map(
+    items.map((item) => [item.id, oneLine(nameOf(item).replace(REORDERING, ''))]),
+  );
   for (const detailOf of details) {
     addWhereAlike(names, items, (alike) => {
       const found = new Map(alike.map((item) => [item.id, detailOf(item)]));
@@ -46,12 +53,11 @@ export function toldApart<Item extends Identified>(
     });
   }
   addWhereAlike(names, items, (alike) => {
-    // By their ids, since their places in a list change.
+    // Their places in a list change. A new one comes last, so that the others keep their numbers.
     const places = new Map(
       alike
-        .map(({ id }) => id)
-        .sort()
-        .map((id, index) => [id, index + 1]),
+        .toSorted((a, b) => compareTexts(ageOf(a), ageOf(b)))
+        .map(({ id }, index) => [id, index + 1]),
     );
     return ({ id }) => numbered('', places.get(id) ?? 0);
   });

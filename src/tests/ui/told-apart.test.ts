@@ -7,7 +7,7 @@ import { whenMade } from '../../public/ui/when-made.js';
 test('two things that have the same name are told apart by what differs', () => {
   const events = [
     { id: 'c', title: 'Board meeting', date: '4 May', place: 'Club house' },
-    { id: 'a', title: 'board  meeting', date: '4 May', place: 'Harbour' },
+    { id: 'a', title: 'board\n\nmeeting', date: '4 May', place: 'Harbour' },
     // With an invisible sign, as somebody writes it who wants the wrong one to be chosen.
     { id: 'b', title: 'Board\u200b meeting', date: '1 June', place: 'Harbour' },
     { id: 'e', title: 'Regatta', date: '1 June', place: '' },
@@ -15,6 +15,10 @@ test('two things that have the same name are told apart by what differs', () => 
     { id: 'f', title: 'Party', date: '', place: '' },
     { id: 'g', title: 'F\u00eate', date: '', place: '' },
     { id: 'h', title: 'Fe\u0302\u00adte', date: '', place: '' },
+    { id: 'i', title: 'Bill', date: '5 May', place: '' },
+    { id: 'j', title: 'BiIl', date: '6 May', place: '' },
+    // Reads as "Plan 27".
+    { id: 'k', title: 'Plan \u202e72', date: '', place: '' },
   ];
   const namesOf = (listed: typeof events) => {
     const nameOf = toldApart(
@@ -27,16 +31,29 @@ test('two things that have the same name are told apart by what differs', () => 
   };
   const expected = [
     'Board meeting · 4 May · Club house',
-    'board  meeting · 4 May · Harbour',
+    'board meeting · 4 May · Harbour',
     'Board\u200b meeting · 1 June',
     'Regatta',
     'Party · 1st of this name',
     'Party · 2nd of this name',
     'F\u00eate · 1st of this name',
     'Fe\u0302\u00adte · 2nd of this name',
+    'Bill · 5 May',
+    'BiIl · 6 May',
+    'Plan 72',
   ];
   assert.deepEqual(namesOf(events), expected);
   assert.deepEqual(namesOf([...events].reverse()), expected);
+});
+
+test('things of the same name keep their numbers when another one is made', () => {
+  const made = (id: string, createdAt: string) => ({ id, values: { createdAt } });
+  const employees = [made('c', '2027-01-01T08:00:00.000Z'), made('b', '2027-01-02T08:00:00.000Z')];
+  const later = [made('a', '2027-01-03T08:00:00.000Z'), ...employees];
+  for (const listed of [employees, later]) {
+    const nameOf = toldApart(listed, () => 'Mara');
+    assert.deepEqual(employees.map(nameOf), ['Mara · 1st of this name', 'Mara · 2nd of this name']);
+  }
 });
 
 test('nobody reads a date of a record that is older than the dates of edits', () => {

@@ -50,7 +50,7 @@ async function saveControlledNote(
 }
 
 async function lessonOf({ workspace, user }: Acting, content: string) {
-  const employeeId = fieldOf(EMPLOYEE_FIELD)?.value;
+  const employeeId = fieldOf(EMPLOYEE_FIELD)?.value ?? '';
   if (!learnersOf(workspace).some(({ id }) => id === employeeId)) {
     throw new Error('Select an active AI employee to review this lesson');
   }
@@ -87,7 +87,8 @@ export async function save(acting: Acting, kind: unknown, proposal?: ProviderPro
   // Whoever was changed last comes first in the list, and may just have become the chosen one.
   const learner =
     'employeeId' in own &&
-    document.querySelector(`#${EMPLOYEE_FIELD} [value="${own.employeeId}"]`)?.textContent;
+    document.querySelector(`#${EMPLOYEE_FIELD} [value="${CSS.escape(own.employeeId)}"]`)
+      ?.textContent;
   if (!confirm(learner ? questionAbout(question, learner) : question)) return;
   if (!acting.isCurrent()) throw new Error('Identity or organization changed; cancelled');
   const values = {

@@ -5,6 +5,7 @@ import type { MaterializedRecord } from '../../log/core.js';
 import { chosenMoment, deviceTime, localTime } from '../../ui/device-time.js';
 import { html, type Markup } from '../../ui/markup.js';
 import { questionAbout } from '../../ui/told-apart.js';
+import { shownEmployees } from '../ai-workforce/page.js';
 import { isActive, isOrvan } from '../named-employees.js';
 import { type ChosenWords, followChoices, wordsPlace } from '../workbench/chosen-words.js';
 import type { Answer } from '../workbench/dialog-frame.js';
@@ -115,7 +116,8 @@ export function showSupervisedQueue(panel: Workbench): Promise<void> {
     }
     // Whoever chooses the present minute means now.
     const isAhead = due.getTime() > Date.now() - 60_000;
-    const question = `Schedule ${nameOf(employee)} for one real local VESK execution on ${localTime(due)}? The result will require human review. No external actions are authorized.`;
+    const name = nameOf(withId(shownEmployees(employees), employee.id));
+    const question = `Schedule ${name} for one real local VESK execution on ${localTime(due)}? The result will require human review. No external actions are authorized.`;
     const note = lateGrantNote(grants, employee, due);
     if (!confirm(note ? `${question}\n\n${note}` : question)) return;
     await panel.catchUp();

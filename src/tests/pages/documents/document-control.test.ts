@@ -606,21 +606,22 @@ test('a work item is saved as a snapshot', async (t) => {
   assert.equal(await row.count(), 1);
 
   // Two copies of the same name are deleted for good, or approved.
-  const cleaning = { title: 'Clean the boathouse' };
+  // Nor must a title pass for the question's own words.
+  const cleaning = { title: 'Clean the\nboathouse' };
   await write(
     ['task', randomUUID(), { ...cleaning, date: '2027-03-01' }],
     ['task', randomUUID(), { ...cleaning, date: '2027-04-01' }],
   );
   for (const date of ['2027-03-01', '2027-04-01']) {
     await open('tasks');
-    await press(`Save to Document Control: ${cleaning.title}, ${date}`);
+    await press(`Save to Document Control: Clean the boathouse, ${date}`);
     await notice('Saved Wovent-task-Clean-the-boathouse.json to Document Control v1');
   }
   await page.getByLabel('Search documents').fill('boathouse · 2027-03');
   await eventually(() => row.count(), 1);
   const asked = page.waitForEvent('dialog');
   await press('Delete draft');
-  assert.match((await asked).message(), /, version 1\nClean the boathouse · 2027-03-01$/);
+  assert.match((await asked).message(), /, version 1\n“Clean the boathouse · 2027-03-01”$/);
 
   // Most work has no day of its own.
   await write(['task', randomUUID(), { title }]);

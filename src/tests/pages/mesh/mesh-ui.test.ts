@@ -242,7 +242,14 @@ test('what no worker will do any more says so, and how to go on', () => {
     const createdAt = new Date(Date.now() - hours * HOUR_MS).toISOString();
     const job = { id: 'q', assignmentId: 'a', status: 'queued', createdAt, dueAt: createdAt };
     const expiresAt = Date.parse(createdAt) + 7 * 24 * HOUR_MS;
-    const node = { id: 'n', status: 'active', fingerprint: '', capabilities: [], expiresAt };
+    const node = {
+      id: 'n',
+      label: 'Attic',
+      status: 'active',
+      fingerprint: '',
+      capabilities: [],
+      expiresAt,
+    };
     // Another worker has gone on meanwhile.
     const later = Array.from({ length: 20 }, (_, id) => ({ ...job, id, status: 'interrupted' }));
     const jobs = [job, { ...job, id: 'l', status: 'leased' }, ...later];
