@@ -108,9 +108,11 @@ function passesForSeveral({ members }: Session, name: string): boolean {
 /** A chat with somebody who bears the names of others must not pass for a chat with these. */
 export function conversationLabel(session: Session, conversation: Conversation): string {
   const names = othersIn(conversation, session).map((id) => memberLabel(session, id));
-  const [name = 'Saved conversation'] = names;
-  if (names.length > 1) return names.join(', ');
-  return passesForSeveral(session, name) ? `${name} (one member)` : name;
+  return (
+    names
+      .map((name) => (passesForSeveral(session, name) ? `${name} (one member)` : name))
+      .join(', ') || 'Saved conversation'
+  );
 }
 
 const listed = (names: readonly string[]): string =>

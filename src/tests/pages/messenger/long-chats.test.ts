@@ -125,6 +125,9 @@ test('nobody’s chat passes for that of others, whatever they call themselves',
   for (const name of usual) assert.equal(labelOf(name), name);
   for (const name of hostile) assert.equal(labelOf(name), `${name} (one member)`);
   assert.equal(labelOf('Cem Kaya', 'Lund, Eva'), 'Cem Kaya, Lund, Eva');
+  // Nor a group with them for a larger one.
+  const [name = ''] = hostile;
+  assert.equal(labelOf('Lund, Eva', name), `${name} (one member), Lund, Eva`);
 });
 
 test('what one has begun to write waits in its chat, and for nobody else', async (t) => {
