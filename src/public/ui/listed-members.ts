@@ -4,11 +4,19 @@
 import { type Fields, fieldsOf, listOf } from '../common/fields.js';
 import { compareTexts, oneLine, textOf } from '../common/text.js';
 
-/** Some of these count as letters or signs, such as the filler of Korean and the empty sign of Braille. */
+/** Some of these count as letters, such as the filler of Korean. */
 const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
-const EMPTY_SIGN = '\u2800';
 /** Behind one of these, letters stand in another order than they are written in. */
-export const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
+/** Signs that are as wide as a letter, and show nothing. */
+const BLANKS = /[\u115f\u1160\u2800\u3164\uffa0]/g;
+
+/**
+ * A name as it is shown where somebody decides. What tells it from another one follows it, and must not stand behind a line of
+ * blanks.
+ */
+export const legible = (name: string): string =>
+  oneLine(name.replace(REORDERING, '').replace(BLANKS, ' '));
 
 /**
  * Letters of other scripts, rare Latin ones, digits and a sign, each with the Latin letter that looks like
@@ -37,7 +45,7 @@ export const numbered = (name: string, place: number): string =>
   `${name} · ${ordinal(place)} of this name`;
 
 const seen = (name: string): string =>
-  oneLine(name.normalize('NFKC').replace(INVISIBLE, '').replaceAll(EMPTY_SIGN, ' '));
+  oneLine(legible(name).normalize('NFKC').replace(INVISIBLE, ''));
 
 const LOOKALIKE = new RegExp(`[${[...LOOKALIKES.keys()].join('')}]`, 'gu');
 const inLatin = (text: string): string =>
@@ -75,7 +83,7 @@ export const listedMembers = (answer: unknown): readonly Fields[] =>
 
 function withNumbers(list: readonly unknown[], numberedName: typeof numbered): readonly Fields[] {
   const members = list.map(fieldsOf).map((member) => {
-    const name = textOf(member.displayName).replace(REORDERING, '');
+    const name = legible(textOf(member.displayName));
     return { member, name, looks: looksOf(name) };
   });
   const namesakes = new Map<string, typeof members>();

@@ -1,8 +1,8 @@
 // Names for somebody who has to pick, share, approve or delete one of several things. Two that read the same lead to the
 // wrong one.
 
-import { compareTexts, oneLine, textOf } from '../common/text.js';
-import { numbered, REORDERING, readsAs } from './listed-members.js';
+import { compareTexts, textOf } from '../common/text.js';
+import { legible, numbered, readsAs } from './listed-members.js';
 
 interface Identified {
   readonly id: string;
@@ -41,10 +41,7 @@ export function toldApart<Item extends Identified>(
   nameOf: (item: Item) => string,
   ...details: readonly ((item: Item) => string)[]
 ): (item: Identified) => string {
-  // Names also stand within questions, where one of several lines would pass for the program's own words.
-  const names = new Map(
-    items.map((item) => [item.id, oneLine(nameOf(item).replace(REORDERING, ''))]),
-  );
+  const names = new Map(items.map((item) => [item.id, nameOf(item)]));
   for (const detailOf of details) {
     addWhereAlike(names, items, (alike) => {
       const found = new Map(alike.map((item) => [item.id, detailOf(item)]));
@@ -61,9 +58,10 @@ export function toldApart<Item extends Identified>(
     );
     return ({ id }) => numbered('', places.get(id) ?? 0);
   });
-  return ({ id }) => names.get(id) ?? '';
+  // Names also stand within questions, where one of several lines would pass for the program's own words.
+  return ({ id }) => legible(names.get(id) ?? '');
 }
 
 /** A question before something is done that can't be taken back, with the name of what it is done to. */
 export const questionAbout = (question: string, name: string): string =>
-  `${question}\n\n“${oneLine(name)}”`;
+  `${question}\n\n“${legible(name)}”`;

@@ -12,7 +12,7 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Mara\u200b Lind',
     'Ann Lee',
     'John Smith',
-    'Mara\u2800Lind\u3164',
+    `Mara\u2800Lind${'\u3164'.repeat(40)}`,
     // Cyrillic letters, a capital I for the l, and letters that are shown in the opposite order.
     '\u0410nn L\u0435\u0435',
     'Bill IVES',
@@ -38,7 +38,7 @@ test('members of the same name can be told apart wherever they are chosen', () =
     'Mara\u200b Lind · 2nd of this name to join',
     'Ann Lee · 1st of this name to join',
     'John Smith · 3rd of this name to join',
-    'Mara\u2800Lind\u3164 · 3rd of this name to join',
+    'Mara Lind · 3rd of this name to join',
     '\u0410nn L\u0435\u0435 · 2nd of this name to join',
     'Bill IVES · 1st of this name to join',
     'BiIl Ives · 2nd of this name to join',
