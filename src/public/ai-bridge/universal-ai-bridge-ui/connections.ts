@@ -23,8 +23,10 @@ export async function refresh({ state, call, onUpdated }: Acting): Promise<void>
   const hadChoice = (state.status?.connected.length ?? 0) > 0;
   Object.assign(state, outcome);
   // Later, the list never goes on to another service by itself: the request may be meant for the node's computer alone.
+  // So may a draft, and those of an earlier version don't say for which service they were written.
   const [first] = state.status?.connected ?? [];
-  if (!hadChoice) state.entries.bridgeConnection ||= first ? keyOf(first) : '';
+  if (!hadChoice && !state.request?.found)
+    state.entries.bridgeConnection ||= first ? keyOf(first) : '';
   onUpdated();
 }
 
