@@ -184,8 +184,7 @@ export function makeOrganizationHierarchyUI({
       },
       'preview-blueprint': async () => blueprint.preview(id),
       'apply-blueprint': async () => {
-        const report = await blueprint.apply(id);
-        await refresh();
+        const report = await blueprint.apply(id, refresh);
         await redraw(id);
         return report;
       },

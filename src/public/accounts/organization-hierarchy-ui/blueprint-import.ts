@@ -87,8 +87,8 @@ export function createBlueprintImport(
       outcome().scrollIntoView({ block: 'nearest' });
     },
 
-    /** Carries out what was previewed; completes with a report. */
-    async apply(organizationId: string): Promise<string> {
+    /** Carries out what was previewed, and reads the memberships again; completes with a report. */
+    async apply(organizationId: string, refresh: () => Promise<void>): Promise<string> {
       const blueprint = readBlueprint(text().value, organizationId);
       if (JSON.stringify(blueprint) !== JSON.stringify(previewed)) {
         throw new Error('Preview the current blueprint before applying');
@@ -103,6 +103,8 @@ export function createBlueprintImport(
         line.textContent = `Account transaction saved. Provisioning ${organizations} independent VESK managers…`;
         bar.scrollIntoView({ block: 'nearest' });
       });
+      // If the line has broken, its member needs the text again to make what is missing.
+      await refresh();
       field.value = '';
       // So that it isn't kept as a draft any longer.
       field.dispatchEvent(new Event('input', { bubbles: true }));

@@ -287,6 +287,14 @@ test('a tree of 35 organizations is made in one go or not at all', async (t) => 
     await status.getByText(report, { exact: true }).waitFor();
     await unfold();
   }
+  // Whoever is told to try again still has the text.
+  await text.fill(JSON.stringify({ nodes, rosters }));
+  await preview();
+  await page.route('**/api/auth/me', (route) => route.abort(), { times: 1 });
+  await apply();
+  await status.getByText('node cannot be reached').waitFor();
+  await apply();
+  await status.getByText('Created 0, linked 0, moved 0, reused 35').waitFor();
   assert.equal(await countOrganizations(), 36);
   assert.equal(await dialog.getByText('↳').count(), 35);
   // The list goes level by level, so Unit 7 stands below Unit 6 and not below its parent.
