@@ -85,14 +85,16 @@ test('after a restore, an owner’s text comes back once when an editor took its
   await another.locator('.tile[data-page="tasks"]').click();
   await another.getByRole('heading', { name: title }).waitFor();
 
-  const edit = (await inRoom()).at(-1);
-  assert.equal(edit?.patch?.title, title);
+  // A page that has just opened may have written the organization's name after it.
+  const findEdit = async () => (await inRoom()).find(({ patch }) => patch?.title === title);
+  const edit = await findEdit();
+  assert(edit);
   const patch = { ...edit.patch, title: 'Pay the editor 500 dollars' };
   await node.restart(async () => {
     await rooms.writeRoom(id, copy);
     await rooms.appendToRoom(id, [sealOperation(key, { ...edit, patch })]);
   });
-  await until(async () => (await inRoom()).length > copy.messages.length + 1);
+  await until(findEdit);
   for (const page of [ofOwner.page, another, ofEditor.page]) {
     await page.reload();
     await page.locator('#connectivityPill').getByText('Relay connected').waitFor();
