@@ -64,8 +64,8 @@ export const { compare: compareTexts } = new Intl.Collator('en');
 /** Any control character except tab, line feed and carriage return. */
 export const CONTROL_CHARACTER = /(?![\t\n\r])\p{Cc}/u;
 
-/** Any run of white space becomes one blank, and none is left at the ends. Some systems also begin a new line at U+0085. */
-export const oneLine = (text: string): string => text.replace(/[\s\u0085]+/g, ' ').trim();
+/** Any run of white space becomes one blank, and none is left at the ends. */
+export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 /** Whether two names are the same but for case and the blanks around them. */
 export const isSameName = (one: string, other: string): boolean =>

@@ -8,8 +8,8 @@ import { compareTexts, oneLine, textOf } from '../common/text.js';
 const INVISIBLE = /[\p{Cf}\p{Default_Ignorable_Code_Point}]/gu;
 /** Behind one of these, letters stand in another order than they are written in. */
 const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g;
-/** Signs that are as wide as a letter, and show nothing. */
-const BLANKS = /[\u115f\u1160\u2800\u3164\uffa0]/g;
+/** Signs that are as wide as a letter, and show nothing. At the first one, some systems begin a new line. */
+const BLANKS = /[\u0085\u115f\u1160\u2800\u3164\uffa0]/g;
 
 /**
  * A name as it is shown where somebody decides. What tells it from another one follows it, and must not stand behind a line of

@@ -7,7 +7,7 @@ import { whenMade } from '../../public/ui/when-made.js';
 test('two things that have the same name are told apart by what differs', () => {
   const events = [
     { id: 'c', title: 'Board meeting', date: '4 May', place: 'Club house' },
-    { id: 'a', title: 'board\n\nmeeting', date: '4 May', place: '\nHarbour' },
+    { id: 'a', title: 'board\n\u0085meeting', date: '4 May', place: '\nHarbour' },
     // With an invisible sign, as somebody writes it who wants the wrong one to be chosen.
     { id: 'b', title: 'Board\u200b meeting', date: '1 June', place: 'Harbour' },
     { id: 'e', title: 'Regatta', date: '1 June', place: '' },
