@@ -72,7 +72,7 @@ async function signIn(): Promise<void> {
     await desktop?.saveSessionToken?.(session.getToken());
   } catch (refusal) {
     // The sign-in form stays on screen, so the session must not stay open.
-    await session.logout();
+    session.logout();
     throw refusal;
   }
   await begin();
@@ -136,7 +136,7 @@ async function clearAway(): Promise<void> {
 
 async function signOut(): Promise<void> {
   await cycle.stop();
-  await session.logout();
+  session.logout();
   // Something may have happened in the last moment.
   await clearAway();
 }
@@ -149,7 +149,7 @@ async function askToSignInAgain(): Promise<void> {
 /** Whoever uses the main window next must not read here what its last member has typed. */
 async function leaveMainWindow(userId: string): Promise<void> {
   if (session.state().user?.id !== userId) return;
-  await session.logout();
+  session.logout();
   await askToSignInAgain();
 }
 
